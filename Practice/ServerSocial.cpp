@@ -271,6 +271,8 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     SendGuildTown(link);
     link.Send(MSG_GUILD_HALL, SERVER_HALL);
     link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
+    if (link.visit.map == SERVER_HALL)
+        link.Send(MSG_HALL_OWNER, SERVER_GUILD);
     SendGuildMembers(link, player);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerEncoded(FOUNDED).c_str());

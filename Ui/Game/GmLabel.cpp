@@ -8,32 +8,23 @@
 
 namespace {
 
-// The ids of the two lines and of the timers that show them. The last timer ends the label.
-enum : u32 { TITLE, SUBTITLE, END };
+// The ids of the two lines and of the timers that show them. The other timers create the map's title and end the label.
+enum : u32 { TITLE, SUBTITLE, MAP_TITLE, END };
 HFrame s_activeLabel = 0;                       // the label that isn't fading out
 
-struct LabelParams {
-    CaptionMsg caption;
-    f32 delaySeconds;
-};
+CaptionMsg GetMapCaption();
 
 class CLabel : public CUiPage {
 public:
-    // The title fades in after the delay, and the subtitle a second later.
-    void OnCreate(FrameArg param) override {
-        constexpr u32 titleFont = 10, style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        constexpr f32 subtitleDelay = 1, defaultSeconds = 4;
-        const auto& [caption, delaySeconds] = param.Ref<const LabelParams>();
-        const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
-        const u32 subtitleFont = caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER;
+    // Without a caption, shows the map's title after a delay. The title is created only then, because the server may
+    // send the guild that owns the map after the map itself.
+    void OnCreate(FrameArg captionOrNull) override {
+        constexpr f32 mapTitleDelay = 3;
         UiIgnoreMouse(frame);
-        UiStyleText(AddText(TITLE, caption.title, style), titleFont, color);
-        UiStyleText(AddText(SUBTITLE, caption.subtitle, style), subtitleFont, color);
-        for (u32 line : {TITLE, SUBTITLE})
-            FrameSetAlpha(Child(line), 0);
-        FrameSetTimer(frame, TITLE, delaySeconds);
-        FrameSetTimer(frame, SUBTITLE, delaySeconds + subtitleDelay);
-        FrameSetTimer(frame, END, delaySeconds + (caption.seconds > 0 ? caption.seconds : defaultSeconds));
+        if (captionOrNull)
+            AddLines(captionOrNull.Ref<const CaptionMsg>());
+        else
+            FrameSetTimer(frame, MAP_TITLE, mapTitleDelay);
     }
     void OnDestroy() override {
         if (s_activeLabel == frame)
@@ -42,7 +33,9 @@ public:
 
     void OnTimer(const FrameTimerMsg& timer) override {
         constexpr f32 fadeSeconds = 2;
-        if (timer.id == END)
+        if (timer.id == MAP_TITLE)
+            AddLines(GetMapCaption());
+        else if (timer.id == END)
             FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, fadeSeconds);
         else
             FrameAnimateAlpha(Child(timer.id), 0, 0, 1, fadeSeconds);
@@ -50,17 +43,35 @@ public:
 
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         constexpr f32 gap = 12;
+        if (!Child(TITLE))
+            return;                             // the map's title hasn't been created yet
         const FrameSize title = FrameGetDesiredSize(Child(TITLE), screen.Size());
         const FrameSize subtitle = FrameGetDesiredSize(Child(SUBTITLE), screen.Size());
         const f32 bottom = (screen.height - title.height - subtitle.height - gap) / 2;
         FrameSetRect(Child(SUBTITLE), {(screen.width - subtitle.width) / 2, bottom}, subtitle);
         FrameSetRect(Child(TITLE), {(screen.width - title.width) / 2, bottom + subtitle.height + gap}, title);
     }
+
+private:
+    // The title fades in immediately, and the subtitle a second later.
+    void AddLines(const CaptionMsg& caption) {
+        constexpr u32 titleFont = 10, style = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+        constexpr f32 subtitleDelay = 1, defaultSeconds = 4;
+        const std::optional<GrColor> color = caption.color ? std::optional(caption.color) : std::nullopt;
+        const u32 subtitleFont = caption.isSubtitleBig ? UI_FONT_HEADING : UI_FONT_BANNER;
+        UiStyleText(AddText(TITLE, caption.title, style), titleFont, color);
+        UiStyleText(AddText(SUBTITLE, caption.subtitle, style), subtitleFont, color);
+        for (u32 line : {TITLE, SUBTITLE})
+            FrameSetAlpha(Child(line), 0);
+        FrameSetTimer(frame, TITLE, 0);
+        FrameSetTimer(frame, SUBTITLE, subtitleDelay);
+        FrameSetTimer(frame, END, caption.seconds > 0 ? caption.seconds : defaultSeconds);
+    }
 };
 
-HFrame ShowLabel(HFrame parent, u32 childId, const LabelParams& params) {
+HFrame ShowLabel(HFrame parent, u32 childId, const CaptionMsg* captionOrNull) {
     GmLabelRemoveAll();
-    return s_activeLabel = FrameCreate(parent, FRAME_STYLE_FILL, childId, UiCtlInstance<CLabel>, &params);
+    return s_activeLabel = FrameCreate(parent, FRAME_STYLE_FILL, childId, UiCtlInstance<CLabel>, captionOrNull);
 }
 
 const char16_t* FormatGuildName(const char16_t* name, const char16_t* tag) {
@@ -90,37 +101,39 @@ void AddOwner(CaptionMsg& caption, u32 map) {
     caption.isSubtitleBig = true;
 }
 
-}  // namespace
-
-HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
-    return ShowLabel(parent, childId, {caption, 0});
-}
-
-void GmLabelShowMapTitle(HFrame parent, u32 childId) {
-    constexpr u32 combatKindsWithTitle[] = {MAP_KIND_EXPLORABLE_AREA, 14, 18}, mapWithoutTitle = 646;
-    constexpr f32 delaySeconds = 3;
+CaptionMsg GetMapCaption() {
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
-    const u32 name = ConstMissionGet(map).name;
-    const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
-    const bool hasTitle = isOutpost || std::ranges::count(combatKindsWithTitle, kind);
-    if (!hasTitle || map == mapWithoutTitle || name == TextIdNone)
-        return;
     CaptionMsg caption = {
-        .title = TextEncodeId(name),
+        .title = TextEncodeId(ConstMissionGet(map).name),
         .subtitle = GetMapSubtitle(kind),
         .isSubtitleBig = kind == MAP_KIND_GUILD_HALL,
         .seconds = 6,
         .color = 0,                             // the font's colour
     };
     AddOwner(caption, map);
-    ShowLabel(parent, childId, {caption, delaySeconds});
+    return caption;
+}
+
+}  // namespace
+
+HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
+    return ShowLabel(parent, childId, &caption);
+}
+
+void GmLabelShowMapTitle(HFrame parent, u32 childId) {
+    constexpr u32 combatKindsWithTitle[] = {MAP_KIND_EXPLORABLE_AREA, 14, 18}, mapWithoutTitle = 646;
+    const u32 map = MsCliGetMapId();
+    const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
+    const bool hasTitle = isOutpost || std::ranges::count(combatKindsWithTitle, GmApiMapCategory(map));
+    if (hasTitle && map != mapWithoutTitle && ConstMissionGet(map).name != TextIdNone)
+        ShowLabel(parent, childId, nullptr);
 }
 
 void GmLabelRemoveAll() {
     const HFrame label = std::exchange(s_activeLabel, 0);
     if (!label)
         return;
-    for (u32 timer : {TITLE, SUBTITLE, END})
+    for (u32 timer : {TITLE, SUBTITLE, MAP_TITLE, END})
         FrameKillTimer(label, timer);
     FrameAnimateAlpha(label, FRAME_FADE_DESTROY, 1, 0, 1);
 }

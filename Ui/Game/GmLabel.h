@@ -4,5 +4,5 @@
 
 // Fades in a title and a subtitle in the middle of the screen, and later fades them out. A new label replaces the last.
 HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption);
-void   GmLabelShowMapTitle(HFrame parent, u32 childId);     // if the map has one
+void   GmLabelShowMapTitle(HFrame parent, u32 childId);     // after a delay; some maps have no title
 void   GmLabelRemoveAll();

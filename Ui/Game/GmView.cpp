@@ -14,13 +14,13 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/GuCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/GmApi.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmCinematicEffects.h"
+#include "Ui/Game/GmLabel.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/GmWalk.h"
 #include "Ui/Game/Help/GmHelpGuide.h"
@@ -219,21 +219,11 @@ void CreateCinematicEffects() {
         GmViewOfferIntro();
 }
 
-// The map's title appears after the arrival's cinematic, and once the name of the guild that owns the map is known.
-void SetTitleConditions(const MapRecord& map, u32 loadFlags) {
-    const bool hasArrivalCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
-    const bool canBelongToGuild = map.kind == MAP_KIND_GUILD_HALL || map.hallLevel;
-    g_view.awaitsCinematic = hasArrivalCinematic;
-    g_view.titleAwaitsCinematic = hasArrivalCinematic;
-    g_view.titleAwaitsGuild = canBelongToGuild && !GuCliIsDataReady();
-}
-
 void OnCreate(HFrame frame, u32 loadFlags) {
     constexpr u32 kindWithoutHelp = 14;
     ASSERT(!g_view.frame);
     g_view = {frame};
-    const MapRecord& map = ConstMissionGet(MsCliGetMapId());
-    SetTitleConditions(map, loadFlags);
+    g_view.awaitsCinematic = g_view.titleAwaitsCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
                                   FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
@@ -252,9 +242,10 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     GmViewRegisterKeys();
 
     CreateCinematicEffects();
-    GmViewShowTitle();
+    if (!g_view.titleAwaitsCinematic)
+        GmLabelShowMapTitle(frame, GM_CHILD_TITLE);
     GmViewPostNotices();
-    if (map.kind != kindWithoutHelp)
+    if (ConstMissionGet(MsCliGetMapId()).kind != kindWithoutHelp)
         GmHelpGuideNoteMission(MsCliGetMapId(), MsCliGetInstanceType());
 }
 

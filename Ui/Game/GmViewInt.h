@@ -30,7 +30,7 @@ struct GmViewState {
     std::array<u8, GM_CHILD_MORE_PARTIES> hidden = {};      // GmHideReason, by child
 
     bool awaitsCinematic = false;               // the cinematic for the player's arrival hasn't begun yet
-    bool titleAwaitsCinematic = false, titleAwaitsGuild = false;
+    bool titleAwaitsCinematic = false;
     bool hidesLabels = false;                   // hides the names of agents, for a cinematic
     bool hasOfferedIntro = false;
     enum class WorldMap { Closed, Opening, Open } worldMap = WorldMap::Closed;
@@ -114,7 +114,6 @@ intptr_t GmViewOnWindowNotify(const FrameNotify& notify);
 void GmViewApplyPrefs();
 void GmViewShowNames();
 void GmViewCreatePlates();
-void GmViewShowTitle();                         // unless it has to wait for a cinematic or for the guild's data
 void GmViewOfferIntro();
 void GmViewSetScreenEffect(u32 preset, f32 intensity);
 constexpr u32 GM_SCREEN_EFFECT_COUNT = 9;

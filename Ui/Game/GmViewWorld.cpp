@@ -5,7 +5,6 @@
 #include "Engine/AgentView/PostProc.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
-#include "Game/Client/GuCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmLabel.h"
@@ -150,14 +149,9 @@ void OnCinematic(bool isRunning) {
         GmWalkReadHeldKeys();
         GmViewOfferIntro();
         if (std::exchange(g_view.titleAwaitsCinematic, false))
-            GmViewShowTitle();
+            GmLabelShowMapTitle(g_view.frame, GM_CHILD_TITLE);
     }
     HideLabels(isRunning);
-}
-
-void OnGuildDataChanged() {
-    if (std::exchange(g_view.titleAwaitsGuild, false))
-        GmViewShowTitle();
 }
 
 // Fills the whole frame with one colour, which is the create parameter.
@@ -242,10 +236,6 @@ constexpr GmViewHandler HANDLERS[] = {
     // The whole screen
     {UI_MSG_CINEMATIC_BEGAN, [] { OnCinematic(true); }},
     {UI_MSG_CINEMATIC_ENDED, [] { OnCinematic(false); }},
-    {UI_MSG_GUILD_JOINED, [] { OnGuildDataChanged(); }},
-    {UI_MSG_GUILD_LEFT, [] { OnGuildDataChanged(); }},
-    {UI_MSG_GUILD_OF_MAP, [] { OnGuildDataChanged(); }},
-    {UI_MSG_FRONTIER_CHANGED, [] { OnGuildDataChanged(); }},
     {UI_MSG_CAPTION, [](const CaptionMsg& caption) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, caption); }},
     {UI_MSG_SCREEN_EFFECT, [](const ScreenEffectMsg& effect) { OnScreenEffect(effect); }},
     {UI_MSG_DAMAGED_WHILE_INVISIBLE,
@@ -284,11 +274,6 @@ void GmViewCreatePlates() {
     AgentViewCollectAgents(AV_PLAYERS, agents);
     for (u32 agent : agents)
         ShowPlate(AgentViewGetPlayerNumber(agent));
-}
-
-void GmViewShowTitle() {
-    if (!g_view.titleAwaitsCinematic && !g_view.titleAwaitsGuild)
-        GmLabelShowMapTitle(g_view.frame, GM_CHILD_TITLE);
 }
 
 void GmViewOfferIntro() {

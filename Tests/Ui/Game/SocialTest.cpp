@@ -24,6 +24,7 @@
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
 #include "Ui/Game/Compass/Compass.h"
@@ -755,6 +756,16 @@ TEST_F(SocialWindows, TravelsToTheGuildHallAndBack) {
         ASSERT_TRUE(WaitUntil([&] { return MsCliGetMapId() == map && GmViewGetFrame(); })) << button;
         SaveScreenshot(map == SERVER_HALL ? "GuildHall" : "GuildHallLeft");
     }
+}
+
+// The server may send the guild that owns the hall after the world.
+TEST_F(SocialWindows, HallIsTitledWithItsOwner) {
+    constexpr u32 ally = SERVER_GUILD + 1;
+    EnterWorld(SERVER_HALL);
+    SendGuild(*this, {ally, u"Mill Wardens"});
+    Receive(MSG_HALL_OWNER, ally);
+    EXPECT_TRUE(WaitForText("Mill Wardens (Tag)")) << GetDrawing();
+    SaveScreenshot("HallTitle");
 }
 
 TEST_F(SocialWindows, ShowsGuildInvitationsWithoutAGuild) {
