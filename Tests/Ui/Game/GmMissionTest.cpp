@@ -6,6 +6,7 @@
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/MsgNames.h"
 #include "Practice/World.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmAnim.h"
@@ -18,6 +19,14 @@ class MissionWindowsTest : public testing::Test, protected Player {
 protected:
     void Broadcast(auto event, const auto& record) {
         net.Do([&] { NotifyWindows(event, record); });
+    }
+    // Returns how many pixels have the colour of the star that celebrates a quest.
+    s64 CountStarPixels(const std::string& screenshot) {
+        const std::vector<u32> pixels = StageSaveNextFrame(net.Window(), screenshot);
+        return std::ranges::count_if(pixels, [](u32 color) {
+            const u32 red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
+            return green > 90 && green > 2 * red && green > 2 * blue;
+        });
     }
 };
 // Strings that are only on the screen if a test shows them.
@@ -88,14 +97,23 @@ TEST_F(MissionWindowsTest, RewardsDisappearAfterAWhile) {
     SaveScreenshot("Completion");
     Broadcast(UI_MSG_QUEST_COMPLETE, CompletionMsg{nullptr, plain});
     EXPECT_TRUE(WaitForText("77 skill")) << GetDrawing();
-    const std::vector<u32> celebration = StageSaveScreenshot(net.Window(), "Celebration");
-    const auto isBrightGreen = [](u32 color) {
-        const u32 red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
-        return green > 90 && green > 2 * red && green > 2 * blue;
-    };
-    EXPECT_GT(std::ranges::count_if(celebration, isBrightGreen), 0);
     EXPECT_FALSE(IsDrawn("Your rewards"));
     AdvanceTime(9500);
+    EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
+}
+
+TEST_F(MissionWindowsTest, CompletedQuestPlaysItsAnimationOnceDownloaded) {
+    constexpr u32 animation = 301094;
+    EnterWorld();
+    std::optional<DelayedFile> file;
+    net.Do([&] { file.emplace(animation); });
+    Broadcast(UI_MSG_QUEST_COMPLETE, CompletionMsg{});
+    AdvanceTime(5000);
+    const s64 previousCount = CountStarPixels("AnimationMissing");
+    net.Do([&] { file->Arrive(); });
+    AdvanceTime(2000);                              // until the star faces the camera again
+    EXPECT_GT(CountStarPixels("Celebration"), previousCount + 1000);
+    AdvanceTime(5000);
     EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
 }
 

@@ -1,4 +1,5 @@
 #include "Base/rtl/File.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Controls/Ctl3dModel.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Graphics/GrLight.h"
@@ -99,7 +100,7 @@ public:
             m_model.reset();
         else if (timer.id != TIMER_CHECK)
             FrameAnimateAlpha(Child(timer.id), FRAME_FADE_DESTROY, 1, 0, 1);
-        else if (m_model || Child(TITLE) || Child(REWARDS))
+        else if (m_model || m_missingAnimation.file || Child(TITLE) || Child(REWARDS))
             FrameSetTimer(frame, TIMER_CHECK, 1);
         else
             FrameDestroy(frame);
@@ -146,12 +147,18 @@ private:
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_BONUS_REACHED));
     }
 
-    // Plays the animation if its file has been downloaded. Otherwise, only the text is shown.
-    void Play(const Animation& animation) {
+    // Plays the animation in place of the last one. If its file is missing, this is done when it has been downloaded.
+    void Play(Animation animation) {
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
-        if (!animation.file || !UiIsFileAvailable(animation.file))
+        m_missing.Clear();
+        m_missingAnimation = {};
+        if (!animation.file)
             return;
+        if (!UiIsFileAvailable(animation.file)) {
+            m_missingAnimation = animation;
+            return m_missing.Add(animation.file, FILE_USE_REQUESTED);
+        }
         const FileStreamName fileName = FileIdToName(animation.file);
         m_model.reset(ModelCreate(fileName, {0, 0, 0}, MODEL_NO_IMPOSTOR | MODEL_FULL_DETAIL));
         u32 sequenceCount = 0, sequence = 0;
@@ -252,6 +259,8 @@ private:
     HandlePtr<HGrLightZone> m_zone;
     HandlePtr<HGrLight>     m_light;
     HandlePtr<HModel>       m_model;
+    Animation    m_missingAnimation;            // has file 0 unless its file is being downloaded
+    MissingFiles m_missing{[this](u32) { Play(m_missingAnimation); }};
 };
 
 }  // namespace
