@@ -172,7 +172,7 @@ void AgentViewMapLayerShutdown() {
 bool MapIsOutpost() { return s_instanceType == MS_OUTPOST; }
 bool MapIsCombat() { return s_instanceType == MS_COMBAT; }
 bool MapHasTeamColors() { return s_map && s_map->flags & MAP_PVP; }
-bool MapMarksPlayers() { return s_map && (s_map->kind == 3 || s_map->kind == 19); }
+bool MapMarksPlayers() { return s_map && (s_map->region == 3 || s_map->region == 19); }
 
 }  // namespace IAgentView
 

@@ -1,5 +1,7 @@
 #include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFiles.h"
 #include "Engine/Frame/FrEvent.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/MsCli.h"
@@ -19,6 +21,16 @@ class MissionWindowsTest : public testing::Test, protected Player {
 protected:
     void Broadcast(auto event, const auto& record) {
         net.Do([&] { NotifyWindows(event, record); });
+    }
+    void EnterArena(const std::function<void(ServerLink& link)>& sendTeams = [](ServerLink&) {}) {
+        constexpr u32 arena = 809;
+        RunOnServer([&](ServerLink& link) {
+            link.CancelScheduled();
+            link.Send(MSG_INSTANCE, SERVER_PLAYER, arena, MS_COMBAT, 1, 0, false);
+            sendTeams(link);
+            link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+        });
+        ASSERT_TRUE(WaitForWorld());
     }
     // Returns how many pixels have the colour of the star that celebrates a quest.
     s64 CountStarPixels(const std::string& screenshot) {
@@ -117,6 +129,15 @@ TEST_F(MissionWindowsTest, CompletedQuestPlaysItsAnimationOnceDownloaded) {
     EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
 }
 
+// Whether players have a mark over their heads depends on the map's region.
+TEST_F(MissionWindowsTest, PlayersAreMarkedOnlyInArenas) {
+    const auto isMarkLoaded = [] { return MdlIsCached(FileIdToName(AV_FILE_PLAYER_MARK), MDL_WANT_GEOMETRY); };
+    EnterWorld();
+    EXPECT_FALSE(Query(isMarkLoaded));
+    EnterArena();
+    EXPECT_TRUE(WaitUntil(isMarkLoaded));
+}
+
 TEST_F(MissionWindowsTest, EntersSelectedMissionOrRandomAvailableOne) {
     static std::vector<std::pair<u32, u32>> chosen;
     const FrameProc parent = [](const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -177,22 +198,18 @@ TEST_F(MissionWindowsTest, AnimationMonitorHasOneRowPerAgent) {
 
 // The best team is at the top. The others follow clockwise, and those without a rank are last.
 TEST_F(MissionWindowsTest, MatchBeginsWithIntroductionOfTeams) {
-    constexpr u32 arena = 809, teamWithoutRank = 5;
+    constexpr u32 teamWithoutRank = 5;
     const struct { u32 id, rank, rating; const char16_t* name; const char* standing; } teams[] = {
         {teamWithoutRank, 0, 0, u"Otters", "Rank: none, rating: 1,000"},
         {6, 12, 1350, u"Herons", "Rank: 12, rating: 1,350"},
         {7, 3, 1500, u"Badgers", "Rank: 3, rating: 1,500"},
     };
     EnterWorld();
-    RunOnServer([&](ServerLink& link) {
-        link.CancelScheduled();
-        link.Send(MSG_INSTANCE, SERVER_PLAYER, arena, MS_COMBAT, 1, 0, false);
+    EnterArena([&](ServerLink& link) {
         link.Send(MSG_TEAMS, 3, 5, 50, 6, 60, 7, 70);
         for (const auto& [id, rank, rating, name, standing] : teams)
             link.Send(MSG_TEAM_GUILD, id, 0, 0, 0, 0, 0, 0, 0, rank, rating, name, u"");
-        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
-    ASSERT_TRUE(WaitForWorld());
     AdvanceTime(4000);
     SaveScreenshot("MatchIntroduction");
     for (const auto& team : teams) {
