@@ -18,9 +18,12 @@ class ServerLink;
 // These maps share the same terrain: a combat instance, an outpost, the outpost of a mission, a guild hall, and an
 // outpost on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
-constexpr u32 SERVER_PLAYER = 1;                            // the player number of the client's player
-constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // outposts have no foe
-constexpr u32 SERVER_PLAYER_GROUP = 1, SERVER_FOE_GROUP = 2;
+// The client's player, and what belongs to the player. These numbers differ, so that tests notice if the client
+// confuses them.
+constexpr u32 SERVER_PLAYER = 31, SERVER_PLAYER_AGENT = 32, SERVER_PLAYER_GROUP = 33;
+constexpr u32 SERVER_INVENTORY = 34, SERVER_PARTY = 35, SERVER_GUILD = 36;
+constexpr u32 SERVER_WARDEN = 2, SERVER_FOE = 3;            // agents; outposts have no foe
+constexpr u32 SERVER_FOE_GROUP = 2;
 constexpr u32 SERVER_RESIDENT_GROUP = 0x6E6F6E63;           // 'nonc': neutral inhabitants of a map
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // maximum health of the player and of all others
 constexpr u32 SERVER_ENERGY = 25;                           // the player's maximum energy without equipment

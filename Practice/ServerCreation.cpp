@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr u32 PLAYER = 1, AGENT = 1, INVENTORY = 1, EQUIPMENT = 1;
+constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_PLAYER_AGENT, INVENTORY = SERVER_INVENTORY, EQUIPMENT = 1;
 constexpr u32 CLOTH = 1;                        // the dye material of all pieces
 constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item id is the profession times this, plus the slot
 

@@ -9,7 +9,6 @@ class ServerLink;
 
 // The character's inventory, items on the ground, the merchant, and the keeper of the storage.
 
-constexpr u32 SERVER_INVENTORY = 1;
 constexpr u32 SERVER_MERCHANT = 60, SERVER_KEEPER = 61;         // agents
 
 struct ServerItem {

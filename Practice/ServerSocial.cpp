@@ -26,7 +26,7 @@ enum Text : u32 {
 enum HirelingText : u32 { HIRELING_OFFER = 101'240, HIRELING_HIRE, HIRELING_IS_HIRED, HIRELING_NO_ROOM };
 
 constexpr u32 HIRELING_PROFESSION = 1, HIRELING_LEVEL = 8;
-constexpr u8  GUILD_KEY[16] = {1};
+constexpr u8  GUILD_KEY[16] = {SERVER_GUILD};
 constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 
 // Adds the hireling, who waits in town. In other maps, this is only called while the hireling is in the party.

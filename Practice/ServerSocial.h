@@ -8,7 +8,7 @@ class ServerLink;
 // The party, the party search, and the guild. The player starts alone in the party, and is an officer of a small guild.
 // A hireling waits in town.
 
-constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
+constexpr u32 SERVER_HIRELING = 40;                         // an agent
 
 bool ServerIsPartyFull(ServerLink& link);
 void ServerUpdateListing(ServerLink& link);     // call this when somebody has joined or left the party

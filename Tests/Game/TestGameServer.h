@@ -3,6 +3,7 @@
 #include "Base/rtl/Random.h"
 #include "Net/Conn/GameMsg.h"
 #include "Net/Msg/MsgCode.h"
+#include "Practice/ServerAgents.h"
 
 // Replaces the game server without a network: messages go through the client's own tables to their handlers. Starts
 // with an empty state, unless an event context already provides one.
@@ -45,8 +46,9 @@ public:
     // Sends one of the messages in `tables` with random values. They fit the fields' types, but only a faulty server
     // would send most of them.
     void SendRandomMessage(const MsgTables& tables, CRandom& random) { Decode(MakeRandomMessage(tables, random)); }
-    // Returns such a message. `wildPercent` of the values are arbitrary. All others are small numbers, which usually
-    // identify existing objects.
+    // Returns such a message. A third of the values identify the player, or the player's agent, group, inventory, party
+    // or guild, in the practice world. `wildPercent` of the others are arbitrary. The rest are small numbers, which
+    // usually identify existing objects.
     static std::vector<u8> MakeRandomMessage(const MsgTables& tables, CRandom& random, u32 wildPercent = 100) {
         const MsgFormat& format = tables.receive[random.NextU32() % tables.receive.size()].format;
         std::vector<u8> bytes = {u8(format.words[0]), u8(format.words[0] >> 8)};
@@ -78,6 +80,10 @@ private:
                                               0xFFFFFFFF, 0x3F800000, 0x42C80000, 0xC2C80000, 0x7F800000, 0x7FC00000,
                                               0x20000001, 0x30000001, 0x3E8, 0x10000};
         static constexpr u32 smallLimits[] = {2, 2, 3, 4, 8, 24};
+        static constexpr u32 ownNumbers[] = {SERVER_PLAYER,    SERVER_PLAYER_AGENT, SERVER_PLAYER_GROUP,
+                                             SERVER_INVENTORY, SERVER_PARTY,        SERVER_GUILD};
+        if (random.NextU32() % 3 == 0)
+            return ownNumbers[random.NextU32() % std::size(ownNumbers)];
         if (ChooseWild(random, wildPercent))
             return random.NextU32() % 8 ? wildNumbers[random.NextU32() % std::size(wildNumbers)] : random.NextU32();
         const u32 limit = smallLimits[random.NextU32() % std::size(smallLimits)];

@@ -855,7 +855,7 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
     const struct {
         std::function<void()> open;
         std::vector<const char*> buttons;
-        const char* request;
+        std::string request;
     } actions[] = {
         {[&] {
              const DyeRequest dye = {DYE, COAT};
@@ -884,19 +884,20 @@ TEST_F(ItemAnswers, ActionsAreSentOnceAndCanBeRepeatedWithoutAnswer) {
              StartSalvage();
              Click("Keen Edge");
          },
-         {"\"Salvage\""}, "salvage 1, 100, 101; salvage component 0"},
+         {"\"Salvage\""}, StrFormat("salvage %u, 100, 101; salvage component 0", OWN)},
         {[&] {
              StartSalvage();
              Click("Crafting materials");
          },
-         {"\"Salvage\"", "\"Yes\""}, "salvage 1, 100, 101; salvage materials"},
+         {"\"Salvage\"", "\"Yes\""}, StrFormat("salvage %u, 100, 101; salvage materials", OWN)},
         {[&] {
              Receive(MSG_SKILL_OFFERED, SERVER_WARDEN, SWEEPING_CUT);
              constexpr u32 thirdSlot = 9 + 2;
              Click(FindFrame(GM_WINDOW_SKILL_PLACE, {thirdSlot}));
          },
          {"\"Take\""}, "place skill 2"},
-        {[&] { StartUpgrade(); }, {"\"Upgrade\""}, "start upgrade 1, 8; choose upgrade 1, 102; confirm upgrade"},
+        {[&] { StartUpgrade(); }, {"\"Upgrade\""},
+         StrFormat("start upgrade %u, 8; choose upgrade 1, 102; confirm upgrade", OWN)},
         {[&] { OpenWindow(GM_WINDOW_QUESTS); }, {"\"Abandon\"", "\"OK\""}, "abandon quest 1"},
     };
     for (const auto& c : actions) {
@@ -919,7 +920,8 @@ TEST_F(ItemAnswers, NothingIsCreatedTwice) {
     constexpr u32 mercenarySlots = 119, firstMercenary = 28;
     const struct {
         std::function<void()> open;
-        const char *button, *request;
+        const char* button;
+        std::string request;
     } actions[] = {
         {[&] {
              Receive(MSG_ACCOUNT_FEATURE, mercenarySlots, 3, 0);
@@ -935,7 +937,7 @@ TEST_F(ItemAnswers, NothingIsCreatedTwice) {
              Receive(MSG_PVP_EQUIPMENT, OWN, 0);
              Click("Equip it at once");
          },
-         "\"Create\"", "set pvp equipment 1, 2, [], 9, 9, 255"},
+         "\"Create\"", StrFormat("set pvp equipment %u, 2, [], 9, 9, 255", OWN)},
     };
     for (const auto& c : actions) {
         SCOPED_TRACE(c.button);
@@ -958,12 +960,13 @@ TEST_F(ItemAnswers, SalvagingContinuesOnlyAfterAnswer) {
     StartSalvage();
     Receive(MSG_SALVAGE_CANCELLED);
     TakeAllSent();
-    EXPECT_EQ(salvage({AXE, AXE, STAFF, SHIELD}), "salvage 1, 100, 101") << "one at a time, and each item once";
+    EXPECT_EQ(salvage({AXE, AXE, STAFF, SHIELD}), StrFormat("salvage %u, 100, 101", OWN))
+        << "one at a time, and each item once";
     Receive(MSG_SALVAGE_ENDED);
-    EXPECT_EQ(TakeAllSent(), "salvage 1, 100, 8");
+    EXPECT_EQ(TakeAllSent(), StrFormat("salvage %u, 100, 8", OWN));
     AdvanceTime(NO_ANSWER_MS);
     EXPECT_EQ(TakeAllSent(), "") << "the server may still be salvaging the staff";
-    EXPECT_EQ(salvage({SHIELD}), "salvage 1, 100, 9");
+    EXPECT_EQ(salvage({SHIELD}), StrFormat("salvage %u, 100, 9", OWN));
     Receive(MSG_SALVAGE_OFFER, OWN, STAFF, 0, nullptr);
     EXPECT_EQ(TakeAllSent(), "") << "the late answer for the staff";
     Receive(MSG_SALVAGE_OFFER, OWN, EDGE, 0, nullptr);
@@ -977,14 +980,14 @@ TEST_F(ItemAnswers, NextUpgradeWaitsForAnswer) {
         net.Do([=] { NotifyWindows(UI_MSG_UPGRADE_REQUESTED, UpgradeRequest{1, item, EDGE}); });
         return TakeAllSent();
     };
-    EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8");
+    EXPECT_EQ(upgrade(STAFF), StrFormat("start upgrade %u, 8", OWN));
     EXPECT_EQ(upgrade(SHIELD), "");
     Receive(MSG_UPGRADE_CLOSED);
-    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
+    EXPECT_EQ(upgrade(SHIELD), StrFormat("start upgrade %u, 9", OWN));
     Receive(MSG_UPGRADE_REFUSED, 1);
-    EXPECT_EQ(upgrade(SHIELD), "start upgrade 1, 9");
+    EXPECT_EQ(upgrade(SHIELD), StrFormat("start upgrade %u, 9", OWN));
     AdvanceTime(NO_ANSWER_MS);
-    EXPECT_EQ(upgrade(STAFF), "start upgrade 1, 8") << "there was no answer";
+    EXPECT_EQ(upgrade(STAFF), StrFormat("start upgrade %u, 8", OWN)) << "there was no answer";
     StartUpgrade();
     EXPECT_TRUE(FindFrame(GM_WINDOW_UPGRADE));
     Receive(MSG_UPGRADE_CLOSED);

@@ -16,6 +16,7 @@
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
+#include "Tests/Ui/Game/Guilds.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Tests/Ui/StoreSteps.h"
@@ -175,7 +176,7 @@ protected:
         Give(PART, {.info = {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
         Click(FindSlot(KIT_SLOT), true);
         Click(FindSlot(BLADE_SLOT));
-        EXPECT_EQ(TakeAllSent(), "salvage 1, 102, 100");
+        EXPECT_EQ(TakeAllSent(), StrFormat("salvage %u, 102, 100", OWN));
         Receive(MSG_SALVAGE_OFFER, OWN, BLADE, 1, &part);
         Settle();
     }
@@ -366,7 +367,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
              Click(FindSlot(PART_SLOT), true);
              Click(FindSlot(0));
              EXPECT_TRUE(WaitForText("This is what"));
-             EXPECT_EQ(TakeAllSent(), "start upgrade 1, 8; choose upgrade 1, 103");
+             EXPECT_EQ(TakeAllSent(), StrFormat("start upgrade %u, 8; choose upgrade 1, 103", OWN));
          },
          .text = "This is what",
          .sentByYes = "confirm upgrade",
@@ -430,7 +431,7 @@ TEST_F(ItemQuestions, ChangeItemsAndAppearance) {
              Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
          },
          .text = "will go into your bags",
-         .sentByYes = "set pvp equipment 1, 2, [2], 9, 0, 0",
+         .sentByYes = StrFormat("set pvp equipment %u, 2, [2], 9, 0, 0", OWN),
          .change = [&] { Remove(BLADE); },
          .yes = "Create"},
     };
@@ -643,14 +644,11 @@ TEST_F(GuildQuestions, Invitations) {
 TEST_F(GuildQuestions, Allies) {
     Receive(MSG_OWN_GUILD_RANK, GUILD_RANK_LEADER);
     constexpr u32 millWardens = 2, ferryGuard = 3, bellRingers = 4;
-    constexpr u8 keys[][16] = {{}, {1}, {2}, {3}, {4}};    // by guild
     for (const auto& [guild, name] :
          {std::pair{millWardens, u"Mill Wardens"}, {ferryGuard, u"Ferry Guard"}, {bellRingers, u"Bell Ringers"}})
-        Receive(MSG_GUILD, guild, keys[guild], name, u"Ally", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
-    const auto join = [&](u32 guild, GuildAllianceKind kind) {
-        Receive(MSG_ALLIED_GUILD, guild, keys[guild], kind, 45'100);
-    };
-    const auto leave = [&](u32 guild) { Receive(MSG_ALLIED_GUILD_LEFT, keys[guild]); };
+        SendGuild(*this, {guild, name});
+    const auto join = [&](u32 guild, GuildAllianceKind kind) { SendAlly(*this, guild, kind); };
+    const auto leave = [&](u32 guild) { Receive(MSG_ALLIED_GUILD_LEFT, GetGuildKey(guild).data()); };
     const auto askAboutAlly = [&](u32 guild, GuildAllianceKind kind, const char* name, const char* command) {
         return [=, this] {
             join(SERVER_GUILD, GUILD_ALLY_LEADING);
@@ -662,7 +660,7 @@ TEST_F(GuildQuestions, Allies) {
     };
     const auto endInvitation = [&] {
         Click("\"OK\"");                            // the practice server refuses both answers
-        Receive(MSG_GUILD_INVITATION_ENDED, keys[millWardens], GUILD_INVITE_ALLIANCE);
+        Receive(MSG_GUILD_INVITATION_ENDED, GetGuildKey(millWardens).data(), GUILD_INVITE_ALLIANCE);
     };
     const Question questions[] = {
         {.name = "expel an ally",
@@ -681,8 +679,7 @@ TEST_F(GuildQuestions, Allies) {
          .afterYes = CloseRefusal()},
         {.name = "invitation to another alliance",
          .ask = [&] {
-             Receive(MSG_GUILD_INVITATION, keys[millWardens], u"Mill Wardens", u"Ally", u"Ida Corrin", 0, 45'100,
-                     GUILD_INVITE_ALLIANCE);
+             SendGuildInvitation(*this, millWardens, u"Mill Wardens", GUILD_INVITE_ALLIANCE);
              Click("\"Alliance\"");
          },
          .text = "\"Decline\"",

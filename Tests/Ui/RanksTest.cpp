@@ -708,17 +708,18 @@ TEST_F(HeroRanks, BuildsAreForSelectedCharacter) {
 TEST_F(HeroRanks, EquipmentTemplatesSuitWearer) {
     constexpr u32 wornItem = 100, found = 0;
     constexpr std::optional<u32> nothing;
+    const std::string order = StrFormat("set pvp equipment %u, 4, [2], 9, 1, 255", SERVER_INVENTORY);
     const struct {
         const char* name;
         u32 agent, characterFlags;
         std::optional<u32> wornFlags;               // of the item that the template would replace
         u32 newItem;                                // 0: only the upgrade
-        const char* request;
+        std::string request;
     } cases[] = {
         {"normal character", SERVER_PLAYER_AGENT, 0, nothing, 4, ""},
-        {"PvP character", SERVER_PLAYER_AGENT, CHAR_PVP, nothing, 4, "set pvp equipment 1, 4, [2], 9, 1, 255"},
+        {"PvP character", SERVER_PLAYER_AGENT, CHAR_PVP, nothing, 4, order},
         {"found item", SERVER_PLAYER_AGENT, CHAR_PVP, found, 4, ""},
-        {"PvP item", SERVER_PLAYER_AGENT, CHAR_PVP, ITEM_PVP, 4, "set pvp equipment 1, 4, [2], 9, 1, 255"},
+        {"PvP item", SERVER_PLAYER_AGENT, CHAR_PVP, ITEM_PVP, 4, order},
         {"upgrade for nothing", SERVER_PLAYER_AGENT, CHAR_PVP, nothing, 0, ""},
         {"hero", SERVER_HERO, 0, nothing, 0, "set pvp equipment 2, 0, [2], 9, 1, 255"},
         {"hero's found item", SERVER_HERO, 0, found, 0, ""},
@@ -1366,7 +1367,7 @@ TEST_F(CombatRanks, ObserversCommandNobody) {
     Carry(SERVER_PLAYER_AGENT, BUNDLE);
     EXPECT_EQ(press(GM_KEY_DROP_BUNDLE), "drop bundle");
 
-    const std::string followFirstMember = "watch player 1";
+    const std::string followFirstMember = StrFormat("watch player %u", SERVER_PLAYER);
     SetServerSilent(false);
     Observe();
     SetServerSilent(true);

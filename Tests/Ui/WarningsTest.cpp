@@ -36,7 +36,7 @@ struct Reaction {
 };
 Reaction Asks(const char* question) { return {.isQuestion = true, .text = question}; }
 Reaction Says(const char* reason) { return {.text = reason}; }
-Reaction Sends(const char* requests) { return {.requests = requests}; }
+Reaction Sends(const std::string& requests) { return {.requests = requests}; }
 const Reaction REFUSES = {};
 
 // Returns the texts that are drawn now, but weren't before. Long texts are drawn in several lines or parts.
@@ -388,7 +388,7 @@ TEST_F(ItemWarnings, ComeBeforeValuableItemsAreSold) {
 // A PvP item is created in place of the worn one, which can't always be made again.
 TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
     enum : u32 { CREATE = 1, EQUIP = 2 };
-    constexpr const char* request = "set pvp equipment 1, 2, [2], 9, 0, 0";
+    const std::string request = StrFormat("set pvp equipment %u, 2, [2], 9, 0, 0", OWN);
     const Reaction asks = Asks("What you are wearing there will go into your bags.");
     const struct {
         const char* name;
@@ -401,7 +401,7 @@ TEST_F(ItemWarnings, ComeBeforePvpItemsReplaceOthers) {
         {"created item", ITEM_PVP, true, true, Sends(request)},
         {"unique item", ITEM_PVP | ITEM_UNIQUE, true, true, Says("What you are wearing there cannot be made again.")},
         {"nothing", 0, false, true, Sends(request)},
-        {"not equipped", 0, true, false, Sends("set pvp equipment 1, 2, [2], 9, 9, 255")},
+        {"not equipped", 0, true, false, Sends(StrFormat("set pvp equipment %u, 2, [2], 9, 9, 255", OWN))},
         {"hero's found item", 0, true, true, asks, true},
         {"hero's created item", ITEM_PVP, true, true, Sends("set pvp equipment 2, 2, [3], 9, 0, 0"), true},
     };
@@ -462,13 +462,13 @@ TEST_F(ItemWarnings, ComeBeforeUselessItemsAreAccepted) {
 TEST_F(ItemWarnings, ProtectItemsThatCannotBeReplaced) {
     enum : u32 { CART = 8 };
     const struct { const char* name; u32 flags; Reaction salvage, trade; } cases[] = {
-        {"plain", 0, Sends("salvage 1, 102, 100"), Sends("add trade item 100, 1")},
+        {"plain", 0, Sends(StrFormat("salvage %u, 102, 100", OWN)), Sends("add trade item 100, 1")},
         {"bound", ITEM_BOUND, REFUSES, REFUSES},
         {"PvP", ITEM_PVP, REFUSES, Sends("add trade item 100, 1")},
         {"without materials", ITEM_NO_MATERIALS, REFUSES, Sends("add trade item 100, 1")},
         {"without materials, unidentified", ITEM_NO_MATERIALS | ITEM_PREFIX | ITEM_UNIDENTIFIED, REFUSES,
          Sends("add trade item 100, 1")},
-        {"with only a suffix", ITEM_NO_MATERIALS | ITEM_SUFFIX, Sends("salvage 1, 102, 100"),
+        {"with only a suffix", ITEM_NO_MATERIALS | ITEM_SUFFIX, Sends(StrFormat("salvage %u, 102, 100", OWN)),
          Sends("add trade item 100, 1")},
     };
     for (const auto& c : cases) {

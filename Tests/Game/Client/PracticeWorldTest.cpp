@@ -3,6 +3,7 @@
 #include "Game/Client/ChCliMove.h"
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
+#include "Practice/ServerAgents.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <arpa/inet.h>
@@ -30,16 +31,16 @@ TEST(PracticeWorld, CharacterCanEnterUseSkillsAndWalk) {
     ASSERT_TRUE(waitUntil([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {
         const u32 ownAgent = CharCliGetOwnAgentId();
-        EXPECT_STREQ(StrToUtf8(CharCliGetPlayerPlainName(1)).c_str(), "Ada Practice");
+        EXPECT_STREQ(StrToUtf8(CharCliGetPlayerPlainName(SERVER_PLAYER)).c_str(), "Ada Practice");
         EXPECT_EQ(CharCliGetAgentLevel(ownAgent), 20u);
         CharCliUseSkill(ownAgent, 0, 0, false);
         EXPECT_TRUE(CharCliSkillbarIsSlotPending(ownAgent, 0));
         CommMsgSendChat(u"!Hello [all]", 0);
     });
-    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarIsSlotActive(1, 0); }));
-    EXPECT_TRUE(waitUntil([] { return !CharCliSkillbarIsSlotPending(1, 0); }));
-    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarGetRecharge(1, 0) != 0; }));
+    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarIsSlotActive(SERVER_PLAYER_AGENT, 0); }));
+    EXPECT_TRUE(waitUntil([] { return !CharCliSkillbarIsSlotPending(SERVER_PLAYER_AGENT, 0); }));
+    EXPECT_TRUE(waitUntil([] { return CharCliSkillbarGetRecharge(SERVER_PLAYER_AGENT, 0) != 0; }));
     net.Do([] { CharCliWalkTo({100, 0, 0}); });
-    EXPECT_TRUE(waitUntil([] { return AgGetPosition(1).x > 99; }));
+    EXPECT_TRUE(waitUntil([] { return AgGetPosition(SERVER_PLAYER_AGENT).x > 99; }));
     EXPECT_NE(net.Log().find("Hello \\[all\\]"), std::string::npos);
 }

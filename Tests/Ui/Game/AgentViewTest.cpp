@@ -107,7 +107,9 @@ protected:
     std::vector<u32> CollectAgents(u32 mask) {
         std::vector<u32> agents;
         net.Do([&] { AgentViewCollectAgents(mask, agents); });
-        std::erase_if(agents, [](u32 agent) { return agent > FOE && (agent < NEAR_FOE || agent > LOOT); });
+        std::erase_if(agents, [](u32 agent) {
+            return agent != OWN && agent > FOE && (agent < NEAR_FOE || agent > LOOT);
+        });
         return agents;
     }
     size_t CountModels(u32 agent) {
@@ -600,7 +602,7 @@ TEST_F(AgentViewTest, AppliesStateThatArrivesBeforeTheCharacter) {
     EXPECT_EQ(CollectAgents(AV_ENEMIES), (Agents{FOE, NEAR_FOE}));
     EXPECT_EQ(CollectAgents(AV_ENEMIES | AV_NO_DEAD), Agents{FOE});
     EXPECT_EQ(CollectAgents(AV_ENEMIES | AV_NO_LIVING), Agents{NEAR_FOE});
-    EXPECT_EQ(CollectAgents(AV_PLAYERS | AV_RESIDENTS), (Agents{OWN, WARDEN}));
+    EXPECT_EQ(CollectAgents(AV_PLAYERS | AV_RESIDENTS), (Agents{WARDEN, OWN}));
     EXPECT_EQ(CollectAgents(AV_PLAYERS | AV_NO_FOCUS), Agents{});
 }
 

@@ -354,7 +354,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
     EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "") << "a tonic can't be salvaged";
     Click(FindSlot(10), true);
     Click(FindSlot(11));
-    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 101");
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), StrFormat("%u, 100, 101", OWN));
 
     Click(FindSlot(10), true);                      // before the server answers
     Click(FindSlot(4));
@@ -375,7 +375,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
          {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_UNIDENTIFIED}, 1, 0, 1, FIRST_BAG_ID, 12});
     Click(FindSlot(10), true);
     Click(FindSlot(12));
-    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103");
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), StrFormat("%u, 100, 103", OWN));
     PressKey(EvtKeyEnter);
     Type(u"on my");
     Receive(MSG_SALVAGE_OFFER, OWN, rareSword, 1, &part);
@@ -392,7 +392,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
     EXPECT_EQ(TakeSent(REQUEST_CONFIRM_SALVAGE) + TakeSent(REQUEST_SALVAGE_MATERIALS), "");
     Click(FindSlot(10), true);
     Click(FindSlot(12));
-    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103") << "the player can try again after declining";
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), StrFormat("%u, 100, 103", OWN)) << "the player can try again after declining";
 }
 
 TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
@@ -409,7 +409,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
     Click(FindSlot(10), true);
     Click(FindSlot(0));
     ASSERT_TRUE(WaitForText("This is what"));           // which means that the server has answered both requests
-    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 8");
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), StrFormat("%u, 8", OWN));
     EXPECT_EQ(TakeSent(REQUEST_CHOOSE_UPGRADE), "1, 100");
     SaveScreenshot("Upgrade");
     Click("\"Cancel\"");
@@ -452,7 +452,8 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
         net.AdvanceTime(6'000);
         requestUpgrade();
     });
-    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3; 1, 3") << "an unanswered request must not block the next one";
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), StrFormat("%u, 3; %u, 3", OWN, OWN))
+        << "an unanswered request must not block the next one";
 
     Settle();
     net.Do([] { ItCliOnUpgradeRefused(0); });
@@ -463,7 +464,7 @@ TEST_F(Inventory, UpgradesItemsAfterConfirmation) {
         net.AdvanceTime(4'000);
         requestUpgrade();
     });
-    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3") << "the first upgrade is still in progress";
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), StrFormat("%u, 3", OWN)) << "the first upgrade is still in progress";
 }
 
 // The practice server answers all of these requests.

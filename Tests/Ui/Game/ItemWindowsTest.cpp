@@ -473,7 +473,7 @@ TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});
     })) << "a template must not replace the sword, which the player has found";
     OpenWindow(GM_WINDOW_PVP_EQUIPMENT);
-    EXPECT_EQ(TakeSent(REQUEST_GET_PVP_EQUIPMENT), "1");
+    EXPECT_EQ(TakeSent(REQUEST_GET_PVP_EQUIPMENT), StrFormat("%u", OWN));
     Receive(MSG_PVP_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     SaveScreenshot("PvpEquipment");
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
@@ -481,11 +481,12 @@ TEST_F(ItemWindows, CreatesPvpEquipmentWithTheSelectedUpgrades) {
         Click("\"Create\"");
         Click("Grip of Patience");
     });
-    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2], 9, 0, 0");
+    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), StrFormat("%u, 2, [2], 9, 0, 0", OWN));
     EXPECT_TRUE(WaitUntil([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
     Settle();
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
-    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 2, [2, 3], 9, 0, 0") << "selected before the first answer";
+    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), StrFormat("%u, 2, [2, 3], 9, 0, 0", OWN))
+        << "selected before the first answer";
 }
 
 TEST_F(ItemWindows, OffersOnlyPvpUpgradesThatFit) {
@@ -508,7 +509,8 @@ TEST_F(ItemWindows, OffersOnlyPvpUpgradesThatFit) {
     EXPECT_FALSE(IsDrawn("Axe Haft")) << "parts of weapons for a coat that the client doesn't know";
     Click("\"Two hands\"");
     Click(FindFrame(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
-    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), "1, 0, [2], 9, 0, 0") << "must keep the sword's upgrade";
+    EXPECT_EQ(TakeSent(REQUEST_SET_PVP_EQUIPMENT), StrFormat("%u, 0, [2], 9, 0, 0", OWN))
+        << "must keep the sword's upgrade";
 }
 
 // Character models don't show armour of another profession.
@@ -575,7 +577,7 @@ TEST_F(ItemWindows, ItemsStayInTheirBagsAfterRandomMessages) {
                 case 10: link.Send(MSG_WORN_ITEM_HIDDEN, inventory, pick(12)); break;
                 case 11: link.Send(pick(2) ? MSG_SALVAGE_OFFER : MSG_UPGRADE_OPENED, inventory, item, 1, &other); break;
                 case 12: link.Send(MSG_ITEM_APPEARANCE, item, u32(random())); break;
-                case 13: link.Send(MSG_TRADE_STARTED, pick(2), 1); break;
+                case 13: link.Send(MSG_TRADE_STARTED, pick(2), SERVER_PLAYER); break;
                 case 14: link.Send(MSG_PARTNER_ITEM, item, pick(3)); break;
                 case 15: link.Send(pick(2) ? MSG_PARTNER_GOLD : MSG_TRADE_ENDED, pick(9)); break;
                 case 16: link.Send(pick(8) ? u32(MSG_OWN_INVENTORY) : u32(MSG_INVENTORY_REMOVED), OWN); break;

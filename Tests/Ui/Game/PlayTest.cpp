@@ -124,7 +124,9 @@ TEST(Play, EquipmentAffectsDamageAndEnergy) {
 
     player.RunOnServer([](ServerLink& link) { link.visit.health = 300; });
     player.PressKey(EvtKey0 + 1);
-    EXPECT_TRUE(player.WaitForLog("float property with cause 55, 1, 1, 0.125")) << "Catch Your Breath heals 60 of 480";
+    EXPECT_TRUE(player.WaitForLog(
+        StrFormat("float property with cause 55, %u, %u, 0.125", SERVER_PLAYER_AGENT, SERVER_PLAYER_AGENT)))
+        << "Catch Your Breath heals 60 of 480";
 }
 
 // The foe changes its form during the fight.
@@ -486,7 +488,7 @@ TEST_F(WalkableAreaTest, RepeatedOrdersDoNotChangeAttackSpeed) {
             net.Do([&] { CharCliSendAgentAction(foes[i % foes.size()], false); });
             Wait(interval);
         }
-        const std::regex hit("property +1, 1, ");
+        const std::regex hit(StrFormat("property +1, %u, ", SERVER_PLAYER_AGENT));
         const std::string log = net.Log();
         return std::distance(std::sregex_iterator(log.begin(), log.end(), hit), {});
     };

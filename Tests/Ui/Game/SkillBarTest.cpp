@@ -218,13 +218,14 @@ TEST(SkillBar, DoubleClickEndsMaintainedEffect) {
     const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first icon is at the edge of the screen
     const Vec2 firstUpkeep{upkeep.right - 20, upkeep.top - 20};
     player.ClickAt(player.GetSlot(6));
-    EXPECT_TRUE(player.WaitForLog("43, 1, 0.04\n")) << "the effect costs one of the four arrows in the energy bar";
+    EXPECT_TRUE(player.WaitForLog(StrFormat("43, %u, 0.04\n", PLAYER_AGENT)))
+        << "the effect costs one of the four arrows in the energy bar";
     player.PointAt(firstUpkeep);
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
     player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
     EXPECT_TRUE(player.WaitUntilSent(REQUEST_END_UPKEEP));
-    EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "the arrow returns";
+    EXPECT_TRUE(player.WaitForLog(StrFormat("43, %u, 0.0533", PLAYER_AGENT))) << "the arrow returns";
 }
 
 // A click on an effect selects its caster or, if the player maintains it, its target. Only the latter can be ended.
@@ -236,10 +237,12 @@ TEST(SkillBar, ClicksOnEffectsEndOnlyMaintainedOnes) {
     player.Receive(MSG_UPKEEP_ADDED, SERVER_FOE, PLAYER_AGENT, GLOW, rank, secondUpkeep);
     const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first icon is at the edge of the screen
     const Vec2 first = {upkeep.right - 20, upkeep.top - 20};
-    const struct { const char* name; Vec2 icon; u32 selected; const char *announcement, *whenEnded; } cases[] = {
-        {"effect on the player", player.GetFirstIcon(GM_CHILD_EFFECTS), SERVER_FOE, "announce effect 1, 100", ""},
-        {"first upkeep", first, SERVER_WARDEN, "announce upkeep 1, 71", "end upkeep 71"},
-        {"second upkeep", first - Vec2{iconSize, 0}, SERVER_FOE, "announce upkeep 1, 72", "end upkeep 72"},
+    const struct { const char* name; Vec2 icon; u32 selected; std::string announcement, whenEnded; } cases[] = {
+        {"effect on the player", player.GetFirstIcon(GM_CHILD_EFFECTS), SERVER_FOE,
+         StrFormat("announce effect %u, 100", PLAYER_AGENT), ""},
+        {"first upkeep", first, SERVER_WARDEN, StrFormat("announce upkeep %u, 71", PLAYER_AGENT), "end upkeep 71"},
+        {"second upkeep", first - Vec2{iconSize, 0}, SERVER_FOE, StrFormat("announce upkeep %u, 72", PLAYER_AGENT),
+         "end upkeep 72"},
     };
     for (const auto& [name, icon, selected, announcement, whenEnded] : cases) {
         player.net.Do([] { AgentViewSelect(0); });

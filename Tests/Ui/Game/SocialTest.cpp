@@ -187,7 +187,8 @@ TEST_F(SocialWindows, EmotesAcceptOnlyDigits) {
     for (const auto& [command, number] : cases) {
         net.ClearLog();
         net.Do([&] { CommCliSendChat(command, 0); });
-        EXPECT_TRUE(WaitForLog(StrFormat("%u, 1, %u\n", emoteProperty, number * usualValue))) << StrToUtf8(command);
+        EXPECT_TRUE(WaitForLog(StrFormat("%u, %u, %u\n", emoteProperty, SERVER_PLAYER_AGENT, number * usualValue)))
+            << StrToUtf8(command);
     }
 }
 

@@ -232,11 +232,11 @@ TEST_F(TemplatesTest, EquipmentCanBeSavedAppliedAndReplaced) {
     order(SWORD_ITEM, {UPGRADE});
     save();
     order(OTHER_SWORD, {});
-    EXPECT_EQ(load(), "1, 2, [2], 9, 0, 255");
+    EXPECT_EQ(load(), StrFormat("%u, 2, [2], 9, 0, 255", SERVER_INVENTORY));
     order(OTHER_SWORD, {});
     save();
     order(SWORD_ITEM, {});
-    EXPECT_EQ(load(), "1, 3, [], 9, 0, 255");
+    EXPECT_EQ(load(), StrFormat("%u, 3, [], 9, 0, 255", SERVER_INVENTORY));
     Receive(MSG_PLAYER, SERVER_PLAYER, PLAYER_AGENT, 0, 0, 0, 0, u"Ada Practice");
     EXPECT_EQ(load(), "") << "only for PvP characters";
 }

@@ -24,8 +24,10 @@ namespace {
 // Tests requests for the player's character and heroes: quests, journeys, looks, skills and templates. SentAsShown.h
 // explains the tables.
 //
-// In the requests, skills have their numbers from SkillPlayer. The player's character is number 1, and the hero is
-// number 40.
+// In the requests, skills have their numbers from SkillPlayer, and the hero is number 40.
+
+// The player's character and its inventory, in requests
+const std::string AGENT = std::to_string(SERVER_PLAYER_AGENT), INVENTORY = std::to_string(SERVER_INVENTORY);
 
 TEST_F(SentAsShown, QuestsAreAbandonedAsSelected) {
     constexpr u32 road = 100'811, wisp = 100'817, feathers = 100'949;       // numbers of strings
@@ -264,12 +266,12 @@ protected:
 TEST_F(BuildRequests, MoveSkillUnderPointer) {
     const Row rows[] = {
         {"swap", {PointAtSlot(0), DragSlot(0, 2)},
-         "Catch Your Breath 2 4 Knack. Regain  60  health. (Field Craft)", "swap skills 1, 1, 0, 3201, 0"},
+         "Catch Your Breath 2 4 Knack. Regain  60  health. (Field Craft)", "swap skills " + AGENT + ", 1, 0, 3201, 0"},
         {"the skill that is there now", {PointAtSlot(0), DragSlot(0, 4)},
-         "Fleet of Foot 5 15 Posture. (10 seconds.) Run 25% faster.", "swap skills 1, 3201, 0, 3203, 0"},
+         "Fleet of Foot 5 15 Posture. (10 seconds.) Run 25% faster.", "swap skills " + AGENT + ", 3201, 0, 3203, 0"},
         {"to an empty slot", {PointAtSlot(1), DragSlot(1, 7)},
          "Creeping Chill 10 2 20 Spell. Deals  15  damage. Chills for 30 seconds. (Ill Wishing)",
-         "move skill 1, 100, 0, 7"},
+         "move skill " + AGENT + ", 100, 0, 7"},
     };
     Click("\"No attribute (");                        // the tooltips would cover this group
     Check(forgetRequests, tooltip, rows);
@@ -290,13 +292,13 @@ TEST_F(BuildRequests, ChangeNamedSkillAndAttribute) {
     const Step dropSkill = [&] { DropOn(FindFrame(GM_WINDOW_DECK_BUILDER, {DECK, BAR, 2})); };
     const Row rows[] = {
         {"equip a skill", {equip("\"Hearth Glow", 7)},
-         "", "put skill in slot 1, 3, 0, 0; put skill in slot 1, 7, 3202, 0"},
+         "", "put skill in slot " + AGENT + ", 3, 0, 0; put skill in slot " + AGENT + ", 7, 3202, 0"},
         {"move a skill that has been replaced in the meantime", {pickUpSkill, replaceSkill, dropSkill}, "", ""},
         {"equip a second elite skill", {learnElite, "\"Brawn (", equip("\"Stand Firm", 0)},
-         "", "put skill in slot 1, 6, 0, 0; put skill in slot 1, 0, 3212, 0"},
-        {"raise", {RaiseRank("\"Ill Wishing\"")}, "", "raise attribute 1, 0, 7"},
-        {"raise another attribute", {RaiseRank("\"Brawn\"")}, "", "raise attribute 1, 1, 17"},
-        {"lower", {LowerRank("\"Brawn\"")}, "", "lower attribute 1, 2, 17"},
+         "", "put skill in slot " + AGENT + ", 6, 0, 0; put skill in slot " + AGENT + ", 0, 3212, 0"},
+        {"raise", {RaiseRank("\"Ill Wishing\"")}, "", "raise attribute " + AGENT + ", 0, 7"},
+        {"raise another attribute", {RaiseRank("\"Brawn\"")}, "", "raise attribute " + AGENT + ", 1, 17"},
+        {"lower", {LowerRank("\"Brawn\"")}, "", "lower attribute " + AGENT + ", 2, 17"},
     };
     Check(forgetRequests, noDescription, rows);
 }
@@ -332,9 +334,9 @@ TEST_F(BuildRequests, ApplyToSelectedCharacter) {
         {"template", {select(HERO_AGENT), openTemplates, "Load a template", "\"Knives\"", "\"Load\""},
          "", "set all attributes 40, [29], [2]; skill bar 40, [0, 0, 0, 0, 0, 0, 0, 0]"},
         {"player after the hero", {select(HERO_AGENT), select(SERVER_PLAYER_AGENT), RaiseRank("\"Ill Wishing\"")},
-         "", "raise attribute 1, 0, 7"},
+         "", "raise attribute " + AGENT + ", 0, 7"},
         {"player after the hero has left", {select(HERO_AGENT), heroLeaves, RaiseRank("\"Brawn\"")},
-         "", "raise attribute 1, 1, 17"},
+         "", "raise attribute " + AGENT + ", 1, 17"},
     };
     Check(forgetRequests, noDescription, rows);
     net.Do([] { AcctCliTemplateDelete(AcctCliTemplateFind(TEMPLATE_SKILLS, u"Knives")); });
@@ -365,16 +367,18 @@ TEST_F(PvpRequests, CreateSelectedItem) {
     const Step receiveEquipment = [&] { Receive(MSG_PVP_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 9); };
     const char *offHand = "\"Off hand\"", *intoBags = "Equip it at once", *create = "\"Create\"";
     const Row rows[] = {
-        {"sword", {intoBags, create}, "", "set pvp equipment 1, 2, [], 9, 9, 255"},
-        {"upgrade", {"Grip of Patience", intoBags, create}, "", "set pvp equipment 1, 2, [3], 9, 9, 255"},
+        {"sword", {intoBags, create}, "", "set pvp equipment " + INVENTORY + ", 2, [], 9, 9, 255"},
+        {"upgrade", {"Grip of Patience", intoBags, create},
+         "", "set pvp equipment " + INVENTORY + ", 2, [3], 9, 9, 255"},
         {"upgrade that was chosen before the list of equipment arrived",
-         {"Grip of Patience", receiveEquipment, intoBags, create}, "", "set pvp equipment 1, 2, [3], 9, 9, 255"},
+         {"Grip of Patience", receiveEquipment, intoBags, create},
+         "", "set pvp equipment " + INVENTORY + ", 2, [3], 9, 9, 255"},
         {"two upgrades", {"Keen Edge", "Grip of Patience", intoBags, create},
-         "", "set pvp equipment 1, 2, [2, 3], 9, 9, 255"},
+         "", "set pvp equipment " + INVENTORY + ", 2, [2, 3], 9, 9, 255"},
         {"another item after choosing an upgrade", {"Keen Edge", "\"Chest\"", intoBags, create},
-         "", "set pvp equipment 1, 5, [], 9, 9, 255"},
-        {"shield in the hand", {offHand, create}, "", "set pvp equipment 1, 4, [], 9, 1, 0"},
-        {"dyed shield", {offHand, clickBlue, create}, "", "set pvp equipment 1, 4, [], 2, 1, 0"},
+         "", "set pvp equipment " + INVENTORY + ", 5, [], 9, 9, 255"},
+        {"shield in the hand", {offHand, create}, "", "set pvp equipment " + INVENTORY + ", 4, [], 9, 1, 0"},
+        {"dyed shield", {offHand, clickBlue, create}, "", "set pvp equipment " + INVENTORY + ", 4, [], 2, 1, 0"},
     };
     Check(openWindow, noDescription, rows);
 }
@@ -419,13 +423,13 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     const Row rows[] = {
         {"template", {"\"First\"", "\"Load\""},
          "First Fighter 2 Brawn Template code",
-         "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "set all attributes " + AGENT + ", [17], [2]; skill bar " + AGENT + ", [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
          "Second Fighter 3 Brawn Template code",
-         "set all attributes 1, [17], [3]; skill bar 1, [3201, 1, 0, 0, 0, 0, 0, 0]"},
+         "set all attributes " + AGENT + ", [17], [3]; skill bar " + AGENT + ", [3201, 1, 0, 0, 0, 0, 0, 0]"},
         {"template in a list that was read again", {"\"First\"", "\"Refresh\"", "\"Load\""},
          "First Fighter 2 Brawn Template code",
-         "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "set all attributes " + AGENT + ", [17], [2]; skill bar " + AGENT + ", [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     enum : u32 { SUMMARY = 6 };
     Check(Press(SKILLS_KEY), InWindow(GM_WINDOW_TEMPLATE_LOAD_SKILL, {SUMMARY}), rows);
@@ -439,8 +443,8 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     };
     const Step closeCodes = [&] { net.Do([] { GmViewCloseWindow(GM_WINDOW_TEMPLATE_CODE_SKILL); }); };
     const char16_t* code = u"OQQAQBAkBByCyDyEyFyAAA";
-    const char* contents = "set secondary profession 1, 4; set all attributes 1, [], []; "
-                           "skill bar 1, [1, 100, 3201, 3202, 3203, 3204, 3205, 0]";
+    const std::string contents = "set secondary profession " + AGENT + ", 4; set all attributes " + AGENT +
+                                 ", [], []; skill bar " + AGENT + ", [1, 100, 3201, 3202, 3203, 3204, 3205, 0]";
     const Row codes[] = {
         {"typed code", {clickCode, code, "\"Load\""}, "", contents},
         {"saved code",
@@ -449,8 +453,9 @@ TEST_F(TemplateRequests, LoadSelectedTemplate) {
     };
     Check(openCodes, noDescription, codes);
     const Row equipment[] = {
-        {"template", {"\"First\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 9, 1, 255"},
-        {"another template", {"\"First\"", "\"Second\"", "\"Load\""}, "", "set pvp equipment 1, 4, [], 2, 1, 255"},
+        {"template", {"\"First\"", "\"Load\""}, "", "set pvp equipment " + INVENTORY + ", 4, [], 9, 1, 255"},
+        {"another template", {"\"First\"", "\"Second\"", "\"Load\""},
+         "", "set pvp equipment " + INVENTORY + ", 4, [], 2, 1, 255"},
         {"instead of a found shield", {wearFoundShield, "\"First\"", "\"Load\""}, "", ""},
     };
     Check(Press(EQUIPMENT_KEY), noDescription, equipment);
@@ -482,11 +487,11 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
         {"replace a template with the hero's skills",
          {choose(HERO_AGENT, save), receiveEquipment, lowerRank, u"First", "\"Second\"", "\"Save\"",
           choose(self, load), "\"Second\"", "\"Load\""},
-         "", "set all attributes 1, [17], [4]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes " + AGENT + ", [17], [4]; skill bar " + AGENT + ", [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the hero", {choose(HERO_AGENT, load), "\"First\"", "\"Load\""},
          "", "set all attributes 40, [17], [2]; skill bar 40, [1, 3201, 0, 0, 0, 0, 0, 0]"},
         {"load for the player", {choose(HERO_AGENT, load), "\"Cancel\"", choose(self, load), "\"First\"", "\"Load\""},
-         "", "set all attributes 1, [17], [2]; skill bar 1, [1, 3201, 0, 0, 0, 0, 0, 0]"},
+         "", "set all attributes " + AGENT + ", [17], [2]; skill bar " + AGENT + ", [1, 3201, 0, 0, 0, 0, 0, 0]"},
     };
     Check([&] { OpenWindow(GM_WINDOW_DECK_BUILDER); }, noDescription, rows);
 
@@ -512,12 +517,14 @@ TEST_F(TemplateRequests, SaveAndLoadForSelectedCharacter) {
     const Row equipment[] = {
         {"template that can't be replaced before the equipment is received",
          {u"Second", "\"Save\"", closeWindow, Press(EQUIPMENT_KEY), "\"Second\"", "\"Load\""},
-         "", "set pvp equipment 1, 4, [], 2, 1, 255"},
+         "", "set pvp equipment " + INVENTORY + ", 4, [], 2, 1, 255"},
         {"equipment", {receiveEquipment, u"Third", "\"Save\"", Press(EQUIPMENT_KEY), "\"Third\"", "\"Load\""},
-         "", "set pvp equipment 1, 4, [], 9, 1, 255; set pvp equipment 1, 6, [], 9, 6, 255"},
+         "", "set pvp equipment " + INVENTORY + ", 4, [], 9, 1, 255; "
+             "set pvp equipment " + INVENTORY + ", 6, [], 9, 6, 255"},
         {"load equipment for the hero", {loadInInventory(HERO_AGENT), "\"First\"", "\"Load\""},
          "", "set pvp equipment 2, 4, [], 9, 1, 255"},
-        {"equipment that changes before it is saved", {changeShield}, "", "get pvp equipment 1; get pvp equipment 1"},
+        {"equipment that changes before it is saved", {changeShield},
+         "", "get pvp equipment " + INVENTORY + "; get pvp equipment " + INVENTORY},
     };
     Check(saveEquipment, noDescription, equipment);
 }

@@ -270,7 +270,7 @@ TEST_F(ItemRequests, ApplyUpgradeToClickedItem) {
     const Step answer = [&] { Receive(MSG_UPGRADE_OPENED, OWN, sword, 0, nullptr); };
     const Step loseUpgrade = [&] { Receive(MSG_ITEM_REMOVED, upgrade); };
     const Row rows[] = {
-        {"item", {useUpgrade(0)}, "", "start upgrade 1, 101"},
+        {"item", {useUpgrade(0)}, "", StrFormat("start upgrade %u, 101", OWN)},
         {"prefix", {useUpgrade(ITEM_PREFIX), answer}, "", "choose upgrade 0, 100"},
         {"suffix", {useUpgrade(ITEM_SUFFIX), answer}, "", "choose upgrade 1, 100"},
         {"inscription", {useUpgrade(ITEM_INSCRIPTION, ITEM_TAKES_INSCRIPTION), answer}, "", "choose upgrade 2, 100"},

@@ -189,9 +189,9 @@ TEST_F(CharacterRequests, CreatePvpCharacterIfSelected) {
 }
 
 TEST_F(CharacterRequests, ReturnToLastDistrictOrGuildHall) {
-    const struct { u32 map; const char* fields; } cases[] = {        // of the request to enter a map
+    const struct { u32 map; std::string fields; } cases[] = {        // of the request to enter a map
         {SERVER_TOWN, ", 10, 799, 0, 2, 3\n"},
-        {SERVER_HALL, ", 2, 0, 0, 2, <01>\n"},               // the last field is the guild's key
+        {SERVER_HALL, StrFormat(", 2, 0, 0, 2, <%02x>\n", SERVER_GUILD)},       // the last field is the guild's key
     };
     PlayCharacter("Bram Willow");
     for (const auto& [map, fields] : cases) {

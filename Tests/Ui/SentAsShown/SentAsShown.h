@@ -32,7 +32,7 @@ struct Row {
     const char* name;
     std::vector<Step> steps;                        // the last one confirms what the player has chosen
     const char* shown;                              // the texts that describe the choice before the last step
-    const char* requested;                          // all that the last step requests; see Player::TakeAllSent
+    std::string requested;                          // all that the last step requests; see Player::TakeAllSent
 };
 
 inline std::atomic<bool> g_isServerSilent = false;  // the game server doesn't answer
