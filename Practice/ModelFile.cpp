@@ -484,7 +484,7 @@ void PutLocations(ChunkWriter& out, const ModelFile& model) {
 // Returns the MdlBoneFlags of each bone, and one more element: the depth of the transform stack after the last bone.
 // The lower 8 bits of a bone's flags say how many levels to remove from the transform stack before this bone. If models
 // in other files use this skeleton (`isForParts`), these bits are the parent's index plus 1 instead, or 0 for none. The
-// higher bits say how many locations the bone has.
+// higher bits say how many locations the bone has, and whether it moves vertices.
 std::vector<u32> GetBoneFlags(const ModelFile& model) {
     std::vector<u32> flags;
     std::vector<s32> stack;                       // the bones from the root to the current one
@@ -498,7 +498,8 @@ std::vector<u32> GetBoneFlags(const ModelFile& model) {
         stack.push_back(bone);
         const u32 locationCount = u32(std::ranges::count(model.locations, u32(bone), &ModelLocation::bone));
         const u32 lowBits = model.isForParts ? u32(parent + 1) : levelsToRemove;
-        flags.push_back(lowBits | locationCount << 8);
+        const bool movesVertices = model.emitters.empty() || !model.meshes.empty();
+        flags.push_back(lowBits | locationCount << 8 | (movesVertices ? 0 : u32(MDL_BONE_AUXILIARY)));
     }
     flags.push_back(u32(stack.size()));           // the client removes these levels after the last bone
     return flags;

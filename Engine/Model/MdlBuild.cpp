@@ -12,8 +12,8 @@
 #include <algorithm>
 
 u32 MdlCountSkinBones(const MdlSkeleton& skeleton) {
-    return u32(std::count_if(skeleton.bones.begin(), skeleton.bones.end(),
-                             [](const MdlBone& bone) { return !(bone.flags & MDL_BONE_AUXILIARY); }));
+    const auto movesVertices = [](const MdlBone& bone) { return !(bone.flags & MDL_BONE_AUXILIARY); };
+    return std::max(u32(std::ranges::count_if(skeleton.bones, movesVertices)), 1u);
 }
 
 // Creates the geosets for all levels of detail. Levels with the same triangles share a geoset.

@@ -36,7 +36,7 @@ constexpr u32 BACKGROUND = 0x203040;              // of GrScene::Begin
 // Files in the archive. SPLIT_CHARACTER and SPLIT_SKELETON get most of their sequences from ANIMATIONS.
 constexpr u32 TEXTURE = 1000, CHARACTER = 1001, EFFECTS = 1002, STONE = 1005, UNTEXTURED_STONE = 1006,
               MISSING_TEXTURE = 1007, SKELETON = 1010, FIRST_PART = 1011, DISTANT_CHARACTER = 1020,
-              SPLIT_CHARACTER = 1040, SPLIT_SKELETON = 1041, ANIMATIONS = 1042;
+              SPLIT_CHARACTER = 1040, SPLIT_SKELETON = 1041, ANIMATIONS = 1042, SPARKS = 1043;
 constexpr u32 GLOW_RED = 5, GLOW_BLUE = 8;        // effects in EFFECTS
 constexpr u32 STONE_TOP = 77;                     // a location of STONE
 constexpr u32 DYED_SLOT = 2;                      // the texture slot of DISTANT_CHARACTER
@@ -96,6 +96,15 @@ protected:
         files.push_back({{STONE}, ModelWrite(stone)});
         stone.materials = {{MISSING_TEXTURE}};
         files.push_back({{UNTEXTURED_STONE}, ModelWrite(stone)});
+
+        // Particles above the position of the model.
+        ModelFile sparks;
+        sparks.materials = {{.texture = TEXTURE, .isForParticles = true}};
+        sparks.emitters = {{}};
+        sparks.bones = {{}};
+        sparks.sequences = {{1, 0, {}}};
+        sparks.locations = {{0, {0, 0, -16}, 0}};
+        files.push_back({{SPARKS}, ModelWrite(sparks)});
 
         // A character and a skeleton with a single sequence each. The others are in the animation file.
         ModelFile animationFile = character;
@@ -278,6 +287,19 @@ TEST_F(ModelScene, AssembledModelsLookLikeSingleFileModels) {
     Show(assembled.get(), 0, "Single-Part");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_FALSE(IsDrawnAt(0, -0.4f)) << "legs";
+}
+
+// No bone of such a file moves vertices. Its particles follow the model (bone 0), or stay where they are in the world.
+TEST_F(ModelScene, ModelsOfOnlyParticlesAppear) {
+    const MdlLoaded sparks = MdlLoadModelFile(FileIdToName(SPARKS), MDL_WANT_BOTH);
+    sparks.definition->skeleton.bones.at(0).flags |= MDL_BONE_AUXILIARY;
+    for (u32 bone : {0u, MDL_NO_BONE}) {
+        sparks.geometry->emitters.at(0).bone = bone;
+        const HandlePtr<HModel> model(ModelCreate(FileIdToName(SPARKS), {0, 0, -20}, 0));
+        Show(model.get(), 0.1f, "Sparks");
+        EXPECT_TRUE(IsDrawnAt(0, 0)) << "bone " << s32(bone);
+        EXPECT_FALSE(IsDrawnAt(0, 0.5f));
+    }
 }
 
 // While a file is missing, the model is shown as a placeholder. Changes that are made before the file arrives must not
