@@ -93,7 +93,6 @@ public:
         }
         return pose;
     }
-    const Vec3& GetPivot(u32 keysIndex) const { return m_primaryKeys[keysIndex].pivot; }
 
 private:
     bool IsNextLayerOf(u32 bone) const { return m_nextLayer != m_model.layers.end() && m_nextLayer->bone == bone; }
@@ -431,11 +430,11 @@ void CModel::Pose(f32 weight) {
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         stackDepth = stackDepth - unwind + 1;
-        ApplyBonePose(evaluator.Evaluate(i, bone.keysIndex), evaluator.GetPivot(bone.keysIndex), bone.flags);
+        // Animation files can be made for a body of other proportions, so their pivots are ignored.
+        const Vec3& pivot = definition->file->boneKeys[bone.keysIndex].pivot;
+        ApplyBonePose(evaluator.Evaluate(i, bone.keysIndex), pivot, bone.flags);
         PoseAttachments(*this, bone, nextAttachments);
-
-        // Vertices are relative to the model, not to the bone's pivot.
-        GrTransTranslate(GR_TRANS_WORLD, -definition->file->boneKeys[bone.keysIndex].pivot);
+        GrTransTranslate(GR_TRANS_WORLD, -pivot); // vertices are relative to the model, not to the bone's pivot
         if (!(bone.flags & MDL_BONE_AUXILIARY))
             StoreWorldMatrix(boneSlot++);
     }

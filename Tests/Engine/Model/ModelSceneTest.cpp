@@ -302,6 +302,24 @@ TEST_F(ModelScene, ModelsOfOnlyParticlesAppear) {
     }
 }
 
+// Characters of different sizes can share their animations.
+TEST_F(ModelScene, AnimationFilesDoNotChangeProportions) {
+    const auto draw = [&] {
+        const HandlePtr<HModel> model(ModelCreate(FileIdToName(SPLIT_CHARACTER), {}, 0));
+        ModelPlaySequenceById(model.get(), CHARACTER_RUN, MODEL_SEQ_NO_BLEND);
+        Show(model.get(), 0.15f, "Shared-Animations");
+        return pixels;
+    };
+    const MdlRef<ModelDefinition> animations =
+        MdlLoadModelFile(FileIdToName(ANIMATIONS), MDL_WANT_DEFINITION).definition;
+    const std::vector<u32> expected = draw();
+    auto file = std::make_shared<MdlDefinitionFile>(*animations->file);
+    for (MdlBoneKeys& keys : file->boneKeys)
+        keys.pivot = keys.pivot * 1.5f;
+    animations->file = file;
+    EXPECT_TRUE(draw() == expected);
+}
+
 // While a file is missing, the model is shown as a placeholder. Changes that are made before the file arrives must not
 // be lost.
 TEST_F(ModelScene, ModelsAppearWhenDelayedFilesArrive) {
