@@ -2,6 +2,7 @@
 
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Engine/Model/MdlData.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/Shape.h"
@@ -439,6 +440,7 @@ void AddLights(std::vector<ContentFile>& files) {
     const ModelEmitter magic = {.lifetime = 0.4f, .size = 9, .radius = 2, .randomSpeed = 15, .color = 0x80B0FF};
     ObjectModel gathering = MakeParticles(1.5f, magic);
     gathering.file.attachLocation = LINK_BOTH_HANDS;
+    gathering.file.kindFlags = MDL_KIND_AT_PARENT;
     gathering.SetSound(SOUND_GATHERING, true);
     AddObject(files, THING_GATHERING, gathering);
     const ModelEmitter ring = {

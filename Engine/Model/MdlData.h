@@ -309,7 +309,7 @@ enum MdlDefinitionFlags : u32 {
 // General properties of the model, which the file sets.
 enum MdlKindFlags : u32 {
     MDL_KIND_ALWAYS_UPDATED = 0x4,                // updated as a child even if its location is inactive
-    MDL_KIND_AT_PARENT = 0x40,                    // as a child, drawn at the parent's position, ...
+    MDL_KIND_AT_PARENT = 0x40,                    // as a child, its particles move with the parent's position, ...
     MDL_KIND_WITH_PARENT = 0x80,                  // ... or with its position and rotation
     MDL_KIND_EFFECTS = 0xF2,                      // any of these: an effect, which some views leave out
 };

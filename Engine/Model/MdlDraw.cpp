@@ -293,20 +293,26 @@ void CModel::ShowWhenReady() {
         SetAlpha(targetAlpha);
 }
 
-// Sets the world stack to the matrix for a child. This is the matrix of the child's location, unless the flags in the
-// child's file select the parent's position or matrix.
-void CModel::LoadChildMatrix(const CModel& child) {
-    const u32 kindFlags = child.definition->file->kindFlags;
-    if (kindFlags & MDL_KIND_AT_PARENT) {
-        GrTransIdentity(GR_TRANS_WORLD);
-        GrTransTranslate(GR_TRANS_WORLD, position);
-    } else if (kindFlags & MDL_KIND_WITH_PARENT) {
-        LoadUnscaledMatrix();
-    } else {
-        GrTransLoadModelTransform(child.renderModel.get(), 0);  // stored by PoseLocation
-    }
+// Sets the world stack to the matrix for a child, which is attached to a location of this model.
+static void LoadChildMatrix(const CModel& child) {
+    GrTransLoadModelTransform(child.renderModel.get(), 0);      // stored by PoseLocation
     if (child.scale != 1)
         GrTransScale(GR_TRANS_WORLD, child.scale);
+}
+
+// Sets the child's first transform slot, which is the space in which an effect's particles move. Usually, this is the
+// location of the effect. Flags in its file select the parent's position or matrix instead, but new particles still
+// start at the location. If the effect's bones move vertices, Pose replaces the slot with the first one's matrix.
+void CModel::SetParticleSpace(const CModel& child) {
+    const u32 kindFlags = child.definition->file->kindFlags;
+    if (!(kindFlags & (MDL_KIND_AT_PARENT | MDL_KIND_WITH_PARENT)))
+        return;
+    const GrTransScope world(GR_TRANS_WORLD);
+    if (kindFlags & MDL_KIND_AT_PARENT)
+        GrTransTranslate(GR_TRANS_WORLD, position);
+    else
+        LoadUnscaledMatrix();
+    GrModelSetTransform(child.renderModel.get(), 0);
 }
 
 // Updates the attached models. Returns the combined flags of those that are still attached.
@@ -338,6 +344,7 @@ u32 CModel::UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector
         drawFlags |= MODEL_DRAW_HIDDEN;
 
     LoadChildMatrix(child);
+    SetParticleSpace(child);
     child.position = position;
     if (child.particles)
         child.particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));

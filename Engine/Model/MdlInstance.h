@@ -221,7 +221,7 @@ public:
     void UpdateVisible(MdlTicks ticks, f32 weight, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
     u32  UpdateChild(u32 location, CModel& child, MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
-    void LoadChildMatrix(const CModel& child);
+    void SetParticleSpace(const CModel& child);
     // Advances a model that isn't posed in this frame, because it is off-screen or drawn as an impostor.
     void AdvanceHidden(MdlTicks ticks);
     bool AdvanceTemporary(MdlTicks ticks);

@@ -302,6 +302,31 @@ TEST_F(ModelScene, ModelsOfOnlyParticlesAppear) {
     }
 }
 
+// For example, the light around a character's hands may follow the character, but not each movement of the hands.
+TEST_F(ModelScene, ParticlesStartAtLocationButMayMoveWithParent) {
+    const MdlLoaded sparks = MdlLoadModelFile(FileIdToName(SPARKS), MDL_WANT_BOTH);
+    sparks.definition->skeleton.bones.at(0).flags |= MDL_BONE_AUXILIARY;
+    sparks.geometry->emitters.at(0).bone = 0;
+    auto file = std::make_shared<MdlDefinitionFile>(*sparks.definition->file);
+    sparks.definition->file = file;
+    // The position of the particles' space, and the direction of its y axis.
+    const Vec3 forward = {1, 0, 0};
+    const struct { u32 kindFlags; Vec3 origin, yAxis; } cases[] = {
+        {0, {0, 0, -30}, forward}, {0x40, {}, {0, 1, 0}}, {0x80, {}, forward}};
+    for (const auto& c : cases) {
+        file->kindFlags = c.kindFlags;
+        const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {}, MODEL_NO_IMPOSTOR)),
+            effect(ModelCreate(FileIdToName(SPARKS), {}, 0));
+        ModelSetPositionFacing(stone.get(), {}, forward, {0, 0, -1});
+        ModelAttach(stone.get(), STONE_TOP, effect.get(), 0);
+        Show(stone.get(), 0.1f, "Attached-Sparks");
+        EXPECT_TRUE(IsDrawnAt(0, 0.2f)) << std::hex << c.kindFlags;
+        const GrMatrix34& space = GrModelGetMatrix(GrModelGet(MdlGet(effect.get())->renderModel.get()), 0);
+        EXPECT_LT(Vec3Length(space.TransformPoint({}) - c.origin), 1e-3f) << std::hex << c.kindFlags;
+        EXPECT_LT(Vec3Length(space.TransformVector({0, 1, 0}) - c.yAxis), 1e-3f) << std::hex << c.kindFlags;
+    }
+}
+
 // Characters of different sizes can share their animations.
 TEST_F(ModelScene, AnimationFilesDoNotChangeProportions) {
     const auto draw = [&] {
