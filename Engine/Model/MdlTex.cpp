@@ -368,7 +368,13 @@ private:
     // Converts the layers to the stages of a single pass, without the record that ends the pass. Returns false if they
     // need more than one pass. Also returns false if the pass isn't blended like the first layer, because it then can't
     // replace the opaque material.
-    static bool PackLayers(const Layers& layers, PassStages& stages) {
+    static bool PackLayers(Layers layers, PassStages& stages) {
+        // GrStagePack can't add layers to a pass that is blended by alpha. CreateFromStages sets this blend mode in any
+        // case, so use the cut-out with the same alpha here.
+        if (layers.ops[0] == GR_BLEND_BY_ALPHA)
+            layers.ops[0] = BLEND_CUT_OUT;
+        else if (layers.ops[0] == BLEND_BY_INVERTED_ALPHA)
+            layers.ops[0] = BLEND_CUT_OUT_INVERTED;
         u32 recordCount = PassStages::MAX_FOR_LAYERS;           // GrStagePack replaces the maximum with the result
         bool hasAllLayers = false;
         GrStagePack(layers.count, layers.ops, layers.flags, 0, &recordCount, stages.records, hasAllLayers);

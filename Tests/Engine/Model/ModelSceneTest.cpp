@@ -942,28 +942,36 @@ TEST_F(ModelScene, TiltedModelsFaceRequestedDirection) {
 
 // The translucent model must look like the opaque one, blended with the background.
 TEST_F(ModelScene, LayeredMaterialsFadeEvenly) {
-    constexpr u32 added = 3, addedToDimmed = 5, blended = 7, modulated = 13;
+    constexpr u32 opaque = 0, added = 3, addedToDimmed = 5, blended = 7, blendedInverted = 8, modulated = 13;
     const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_BOTH).geometry;
     const MdlStage first = geometry->stages.at(0);
     ASSERT_NE(first.flags, 0u) << "the material must be lit";
+    geometry->textures.resize(1);
     geometry->materials.at(0).kind = 1;
     geometry->materials[0].stageCount = 2;
-    const struct { u32 op; bool isLit; } cases[] = {
-        {added, false}, {addedToDimmed, false}, {blended, false}, {blended, true}, {modulated, true}};
+    const struct { u32 firstOp, op; bool isLit; } cases[] = {
+        {opaque, added, false},  {opaque, addedToDimmed, false}, {opaque, blended, false},
+        {opaque, blended, true}, {opaque, modulated, true},      {blended, modulated, true},
+        {blended, added, false}, {blendedInverted, modulated, true}};
     for (const auto& c : cases) {
+        // The first layer always covers the background completely.
+        const GrColor color = c.firstOp == blendedInverted ? 0x00C08040 : 0xFFC08040;
+        geometry->textures[0].reset(GrTextureCreateSolidDefault(color));
         geometry->stages = {first, first};
+        geometry->stages[0].op = c.firstOp;
         geometry->stages[1].op = c.op;
         geometry->stages[1].flags = c.isLit ? first.flags : 0;
         const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_NO_IMPOSTOR));
         Show(stone.get(), 0, "Layers");
-        const u32 opaque = At(0, -0.2f);
+        const u32 fullColor = At(0, -0.2f);
         ModelSetAlpha(stone.get(), 128);
         Show(stone.get(), 0, "Layers-Translucent");
         u32 expected = 0;
         for (u32 shift : {0, 8, 16})
-            expected |= ((opaque >> shift & 0xFF) + (BACKGROUND >> shift & 0xFF)) / 2 << shift;
-        EXPECT_FALSE(Near(opaque, BACKGROUND));
-        EXPECT_TRUE(Near(At(0, -0.2f), expected)) << "operation " << c.op << ", lit " << c.isLit;
+            expected |= ((fullColor >> shift & 0xFF) + (BACKGROUND >> shift & 0xFF)) / 2 << shift;
+        EXPECT_FALSE(Near(fullColor, BACKGROUND));
+        EXPECT_TRUE(Near(At(0, -0.2f), expected))
+            << "operations " << c.firstOp << " and " << c.op << ", lit " << c.isLit;
         MdlMaterialCacheFlush();
     }
 }
