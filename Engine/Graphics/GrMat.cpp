@@ -451,8 +451,6 @@ CIGrMaterial::CIGrMaterial(GrRef<CIGrTextureSet> set, GrRef<CIGrMaterialDef> def
     : textureSet(std::move(set)), definition(std::move(def)), userFlags(flags), sortOrder(order),
       isResolved(!definition->IsFileBased()), m_originalDefinition(definition.Get()) {
     ASSERT(sortOrder <= MAX_SORT_ORDER);
-    if (!(definition->flags & GR_MAT_ORDER_MATTERS))
-        userFlags &= ~u32(USER_MIXED_ONLY);
 
     // The sort order of a file-based material is in its file.
     if (definition->IsFileBased())
@@ -676,7 +674,9 @@ void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerS
 
 void GrMaterialGetDrawInfo(CIGrMaterial* material, GrDrawInfo& info) {
     material->Resolve();
-    info = {material->definition->Id(), material->definition->flags, material->textureSet->Id(), material->userFlags,
+    const CIGrMaterialDef& definition = *material->definition;
+    const u32 ignoredFlags = definition.flags & GR_MAT_ORDER_MATTERS ? 0 : USER_MIXED_ONLY;
+    info = {definition.Id(), definition.flags, material->textureSet->Id(), material->userFlags & ~ignoredFlags,
             material->sortOrder};
 }
 

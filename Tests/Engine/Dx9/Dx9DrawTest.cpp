@@ -246,19 +246,30 @@ TEST_P(Dx9Draw, TranslucentTrianglesAreSorted) {
         vertex.uv = {0.75f, 0.5f};
     vertices.insert(vertices.end(), back.begin(), back.end());
     constexpr u16 indices[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7};
-    HandlePtr<HGrGeoset> geoset(
-        GrGeosetCreate(8, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 12, indices, 0));
     std::vector<u32> pixels;
     for (u32 i = 0; i < 64; ++i)
         pixels.push_back(i % 8 < 4 ? 0x80FF0000 : 0x8000FF00);        // left half red, right half green
     auto texture = MakeTexture(8, 8, pixels);
-    constexpr u32 blendByAlpha = 7, sortNearest = 0x20000, noDepthWrite = 0x40;
-    auto material = MakeMaterial(texture.get(), blendByAlpha, 0, sortNearest | noDepthWrite);
-    auto model = MakeModel(geoset.get(), material.get());
-    Begin(0);
-    Draw({model.get()});
-    Capture("Sorted");
-    EXPECT_TRUE(Near(At(0, 0), 0x804000));
+    constexpr u32 blendByAlpha = 7, sortNearest = 0x20000, noDepthWrite = 0x40, flags = sortNearest | noDepthWrite;
+    // In material files, this blend mode is 6, and the sort order for translucent surfaces is 8.
+    constexpr u16 isTranslucent = 0x80, doesOrderMatter = 0x100;
+    const std::vector<u8> data = GrMaterialWriteData(
+        {.textureCount = 1, .sortOrder = 8, .flags = isTranslucent | doesOrderMatter, .layers = {{.op = 6}}});
+    const HGrTexture handle = texture.get();
+    const HandlePtr<HGrMaterial> materials[] = {
+        MakeMaterial(handle, blendByAlpha, 0, flags),
+        HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 1, &handle, 0, nullptr, flags)),
+    };
+    for (const bool isFromFile : {false, true}) {
+        // Sorting also changes the order in the geoset, so each material needs a new one.
+        HandlePtr<HGrGeoset> geoset(
+            GrGeosetCreate(8, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(), 12, indices, 0));
+        auto model = MakeModel(geoset.get(), materials[isFromFile].get());
+        Begin(0);
+        Draw({model.get()});
+        Capture(isFromFile ? "Sorted-file" : "Sorted");
+        EXPECT_TRUE(Near(At(0, 0), 0x804000)) << isFromFile;
+    }
 }
 
 // Draws sixteen stripes, each with a different blend mode.
