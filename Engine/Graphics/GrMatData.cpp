@@ -278,13 +278,10 @@ public:
         Layers layers;
         if (!ReadLayers(block->FindChunk(Tag("GRSN")), layers))
             return false;
-        // The layers contain indices in the list of transforms with which the material was created.
-        for (s32& transform : layers.transforms) {
-            if (transform < -1 || transform >= s32(transforms.size()))
-                return false;
-            if (transform >= 0)
-                transform = transforms[transform];
-        }
+        // The layers contain indices in the list of transforms with which the material was created. Layers without a
+        // transform have -1, or sometimes an index beyond the list.
+        for (s32& transform : layers.transforms)
+            transform = transform >= 0 && transform < s32(transforms.size()) ? transforms[transform] : -1;
         GrStagePack(u32(layers.ops.size()), layers.ops.data(), layers.flags.data(), pass, counts, records, last);
         GrMaterialCompleteRecords(counts[pass], records,
                                   {layers.texArrays.data(), layers.transforms.data(), layers.textures.data(),

@@ -426,6 +426,21 @@ TEST_P(Dx9Draw, TransformsAndGeneratesTextureCoordinates) {
     EXPECT_TRUE(Near(At(0.25f, 0), 0xFF0000));
 }
 
+TEST_P(Dx9Draw, LayerWithoutTextureIgnoresItsTransform) {
+    SetFlatView();
+    constexpr u32 modulatedByModelColor = 0x6, hasNoTexture = 0x100000;
+    constexpr u16 usesModelColor = 0x20;
+    const std::vector<u8> data = GrMaterialWriteData(
+        {.flags = usesModelColor, .layers = {{.transform = 5, .flags = modulatedByModelColor | hasNoTexture}}});
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromData(u32(data.size()), data.data(), 0, nullptr, 0, nullptr, 0));
+    auto quad = MakeQuad(-1, -1, 1, 1);
+    auto model = MakeModel(quad.get(), material.get(), 0xFF306090);
+    Begin(0);
+    Draw({model.get()});
+    Capture("NoTexture");
+    EXPECT_TRUE(Near(At(0, 0), 0x306090));
+}
+
 TEST_P(Dx9Draw, BumpMapsDisplaceTheNextTexture) {
     SetFlatView();
     // Every bump vector points to the right and has length 1. The matrix halves it, which moves the texture by half its
