@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrMatInt.h"
 #include "Host/Direct3D/HostD3d.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -77,6 +78,7 @@ struct ShaderData {
 };
 
 // Reads a chunk, which may be corrupt. After the first invalid value, all values read as 0, and Read returns false.
+// Leaves out the techniques that the back end doesn't support, such as those for newer shader versions.
 class Reader {
 public:
     explicit Reader(const u8* chunk) : m_chunk(chunk) {
@@ -93,9 +95,10 @@ public:
         ReadTable(CHUNK_TECHNIQUES, out.techniques,
                   [&](s64 position, Technique& technique) { ReadTechnique(position, technique); });
         Require(!out.techniques.empty());
-        for (const Technique& technique : out.techniques)
-            for (const PassRecord& pass : technique.passes)
-                CheckPass(out, pass);
+        std::erase_if(out.techniques, [&](const Technique& technique) {
+            return !std::ranges::all_of(technique.passes,
+                                        [&](const PassRecord& pass) { return IsSupported(out, pass); });
+        });
         return m_isValid;
     }
 
@@ -180,9 +183,9 @@ private:
 
     void ReadProgram(s64 position, Dx9ProgramSource& out) {
         out.code = ReadArray(position + PROGRAM_CODE);
-        u32 length = out.code.empty() ? 0 : HostD3dShaderWords(out.code.data(), u32(out.code.size()));
-        Require(length > 0);
-        out.code.resize(length);
+        // This removes the code of shaders whose version is unknown. IsSupported then rejects the techniques that use
+        // them.
+        out.code.resize(HostD3dShaderWords(out.code.data(), u32(out.code.size())));
         std::vector<u32> registers =
             ReadWords(FollowOffset(position + PROGRAM_REGISTERS), ReadU32(position + PROGRAM_CONSTANT_COUNT));
         s64 names = FollowOffset(position + PROGRAM_NAMES);
@@ -206,6 +209,7 @@ private:
             record.pixelProgram = ReadU32(pass + PASS_PIXEL_PROGRAM);
             record.vertexProgram = ReadU32(pass + PASS_VERTEX_PROGRAM);
             record.texWords = ReadArray(pass + PASS_TEX_WORDS);
+            Require(record.texWords.size() <= DX9_MAX_TEX_WORDS);
             record.transforms = ReadWords(FollowOffset(pass + PASS_TRANSFORMS), u32(record.texWords.size()));
             record.outputs = ReadU32(pass + PASS_OUTPUTS);
             record.flags = ReadU32(pass + PASS_FLAGS);
@@ -217,15 +221,20 @@ private:
         return texWord == DX9_TEX_NONE || texWord == DX9_TEX_DEPTH || (texWord & DX9_TEX_SOURCE) < DX9_TEX_DEPTH;
     }
 
-    void CheckPass(const ShaderData& data, const PassRecord& pass) {
-        Require(pass.samplers.size() <= DX9_STAGE_COUNT && pass.texWords.size() <= DX9_MAX_TEX_WORDS);
-        Require(pass.pixelProgram < data.programs.size() && data.programs[pass.pixelProgram].IsPixel());
-        const bool hasVertexProgram = pass.vertexProgram < data.programs.size();
-        Require(!hasVertexProgram || !data.programs[pass.vertexProgram].IsPixel());
+    static bool IsSupported(const ShaderData& data, const PassRecord& pass) {
+        const std::vector<Dx9ProgramSource>& programs = data.programs;
+        if (pass.pixelProgram >= programs.size() || !programs[pass.pixelProgram].IsPixel())
+            return false;
+        if (pass.samplers.size() > DX9_STAGE_COUNT)
+            return false;
         for (u32 sampler : pass.samplers)
-            Require(sampler < data.samplers.size());
-        for (u32 texWord : pass.texWords)
-            Require(IsKnownCoordinate(texWord));
+            if (sampler >= data.samplers.size())
+                return false;
+        const bool hasVertexProgram = pass.vertexProgram < programs.size();
+        if (hasVertexProgram)
+            return programs[pass.vertexProgram].IsVertex();
+        // The shader is generated from the texture words. Vertex programs don't use them.
+        return std::ranges::all_of(pass.texWords, IsKnownCoordinate);
     }
 
     static constexpr s64 MAX_COPIES = 16;         // limits m_copiedWords, in relation to the size

@@ -28,7 +28,9 @@ struct Dx9ProgramSource {
     };
     std::vector<Constant> constants;
 
-    bool IsPixel() const { return code[0] >= 0xFFFF0000; }
+    // Both return false if there is no code.
+    bool IsPixel() const { return !code.empty() && code[0] >= 0xFFFF0000; }
+    bool IsVertex() const { return !code.empty() && !IsPixel(); }
     bool operator==(const Dx9ProgramSource&) const = default;
 };
 

@@ -584,6 +584,7 @@ TEST_P(Dx9Draw, VertexProgramReplacesGeneratedShader) {
     GrMatWritePass pass;
     pass.vertex = {"vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c4\n mov oD0, c60",
                    {{"grWorldViewProj", 4, 4}, {"grModelColor", 60, 1}}};
+    pass.words = {14};                            // unknown, but only generated shaders read it
     pass.pixel = {"ps_1_1\n mov r0, v0", {}};
     desc.techniques = {{"low", {pass}}};
     std::vector<u8> data = GrMaterialWriteData(desc);
@@ -593,6 +594,30 @@ TEST_P(Dx9Draw, VertexProgramReplacesGeneratedShader) {
     Draw({model.get()});
     Capture("VertexProgram");
     EXPECT_TRUE(Near(At(0, 0), 0x306090));
+}
+
+TEST_P(Dx9Draw, SkipsOnlyTechniquesForNewerShaders) {
+    SetFlatView();
+    GrMatWriteDesc desc{.layers = {{}}};
+    GrMatWritePass newer, blue;
+    newer.pixel = {"ps_2_0\n def c0, 1, 0, 0, 1\n mov oC0, c0", {}};
+    blue.pixel = {"ps_1_1\n def c0, 0, 0, 1, 1\n mov r0, c0", {}};
+    desc.techniques = {{"high", {newer}}, {"medium", {blue}}};
+    std::vector<u8> data = GrMaterialWriteData(desc);
+    // Raise version 2.0 to 3.0, both in the shader's first token and in the minimum versions of its technique.
+    for (size_t i = 0; i < data.size(); i += 4) {
+        u32 word;
+        std::memcpy(&word, &data[i], 4);
+        if (word == 0xFFFF0200 || word == 0x01010200)
+            data[i + 1] = 3;
+    }
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromData(u32(data.size()), data.data(), 0, nullptr, 0, nullptr, 0));
+    auto quad = MakeQuad(-1, -1, 1, 1);
+    auto model = MakeModel(quad.get(), material.get());
+    Begin(0);
+    Draw({model.get()});
+    Capture("NewerShaders");
+    EXPECT_TRUE(Near(At(0, 0), 0x0000FF));
 }
 
 // Changes random words of the shader data. Such materials may look wrong or be invisible, but must not do any damage.
