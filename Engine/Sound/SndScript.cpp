@@ -186,7 +186,7 @@ void CSndScript::Play() {
         m_record.flags |= SND_FILE_MUSIC;
         PlayMusic(name);
     } else {
-        m_record.flags |= SPACE_FLAGS[SndGetCategory(m_record.category).positionalMode];
+        m_record.flags |= SPACE_FLAGS[m_positionalMode.value_or(SndGetCategory(m_record.category).positionalMode)];
         const HSound sound = name.empty() ? nullptr : SndPlayEx(name.c_str(), m_record);
         if (sound)
             m_sounds.push_back(sound);
@@ -223,8 +223,8 @@ bool CSndScript::ChangeNextSound(s32 instruction) {
         return true;
     case OP_MODE: {
         const u32 mode = u32(Pop());
-        if (mode < std::size(SPACE_FLAGS) && !(next.flags & SND_PAN))
-            next.flags |= SPACE_FLAGS[mode];
+        if (mode < std::size(SPACE_FLAGS))
+            m_positionalMode = mode;
         return true;
     }
     case OP_IGNORE_CHANNEL: PopInRange(0, SndChannelCount - 1); return true;

@@ -58,6 +58,7 @@ private:
     std::shared_ptr<const SndScriptCode> m_code;
     u32                      m_baseFlags;
     SndPlayRecord            m_record;          // for the next sound
+    std::optional<u32>       m_positionalMode;  // for all later sounds; if not set, their categories decide
     std::vector<HSound>      m_sounds;
     HMusic                   m_music = nullptr;
     std::optional<u32>       m_preset;

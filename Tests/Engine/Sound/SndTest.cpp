@@ -50,8 +50,8 @@ std::string Repeat(const std::string& text, u32 count) {
 // The opcodes of scripts that the tests need.
 enum Opcode : u8 {
     GET_LOCAL = 0, SET_LOCAL = 1, PUSH = 2, POP = 3, JUMP_IF_ZERO = 7, JUMP_IF_NOT_ZERO = 8, JUMP = 9, END = 10,
-    WAIT = 11, PLAY = 13, VOLUME = 15, DURATION = 19, PLAY_MUSIC = 26, WAIT_UNTIL_QUIET = 27, SELECT_REVERB = 29,
-    CALL = 37, RANDOM_EXCEPT = 39, FADE_CHANNEL = 41, FADE_REVERB = 42, GET_VARIABLE = 45,
+    WAIT = 11, PLAY = 13, VOLUME = 15, SELECT_MODE = 17, DURATION = 19, PLAY_MUSIC = 26, WAIT_UNTIL_QUIET = 27,
+    SELECT_REVERB = 29, CALL = 37, RANDOM_EXCEPT = 39, FADE_CHANNEL = 41, FADE_REVERB = 42, GET_VARIABLE = 45,
 };
 struct Instruction {
     Instruction(Opcode opcode) : bytes{opcode} {}
@@ -356,18 +356,33 @@ TEST_F(Snd, ScriptsWaitBetweenSounds) {
 }
 
 TEST_F(Snd, ScriptedSoundsPlayAtPositionOfScript) {
-    folder.Write("twice.snd", PlayTwiceScript());
-    folder.Write("categories.ini", "[default]\r\n3DMode=1\r\n");
-    SndSetCategoryFile(Name(u"categories.ini").c_str());
+    const auto selectModeAndPlayTwice = [](u32 mode) {
+        return Script(std::u16string_view(u"mono.mp3\0", 9),
+                      {Push(mode), SELECT_MODE, Push(0), PLAY, Push(500), WAIT, Push(0), PLAY, END});
+    };
+    folder.Write("default.snd", PlayTwiceScript());
+    folder.Write("mode0.snd", selectModeAndPlayTwice(0));
+    folder.Write("mode1.snd", selectModeAndPlayTwice(1));
+    // The category decides whether the sounds have a position, unless the script does.
+    const struct { const char* category; const char16_t* script; bool hasPosition; } cases[] = {
+        {"[default]\r\n3DMode=1\r\n", u"default.snd", true},
+        {"[default]\r\n3DMode=1\r\n", u"mode0.snd", false},
+        {"[default]\r\n3DMode=0\r\n", u"mode1.snd", true},
+    };
     SndSetListener({0, 0, 0}, {0, 1, 0});
-    const HSound sound = SndPlayAt(Name(u"twice.snd").c_str(), SND_EFFECT, {50, 0, 0}, 0);
-    for (u32 i = 0; i < 2; ++i) {
-        Decode();
-        const Peaks peaks = Listen(300);
-        EXPECT_GT(peaks.right, 4 * peaks.left) << i;
-        Listen(200);
+    for (const auto& c : cases) {
+        folder.Write("categories.ini", c.category);
+        SndSetCategoryFile(Name(u"categories.ini").c_str());
+        const HSound sound = SndPlayAt(Name(c.script).c_str(), SND_EFFECT, {50, 0, 0}, 0);
+        for (u32 i = 0; i < 2; ++i) {
+            Decode();
+            const Peaks peaks = Listen(300);
+            EXPECT_GT(peaks.right, 3000);
+            EXPECT_EQ(peaks.right > 4 * peaks.left, c.hasPosition) << c.category << i;
+            Listen(200);
+        }
+        HandleClose(sound);
     }
-    HandleClose(sound);
 }
 
 TEST_F(Snd, ScriptsGetVariablesSetBeforeLoading) {
