@@ -8,7 +8,6 @@
 
 void PostProcManagerInit();                         // for the current device
 void PostProcManagerShutdown();
-bool PostProcManagerIsReady();
 void PostProcManagerUpdate(f32 seconds);
 
 // The style of the current map. If the mode isn't 0, the glow is softer.

@@ -38,7 +38,7 @@ struct Settings {
     Vec2 blur = NO_BLUR;
 } s_settings;
 
-bool s_isReady, s_hasPasses;
+bool s_hasPasses;
 HandlePtr<HGrModel> s_brightening;
 
 Vec3 ColorToVector(GrColor color) {
@@ -111,16 +111,13 @@ void PostProcManagerInit() {
     PostProcRelease();
     s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (requiredCaps | excludedCaps)) == requiredCaps &&
                   GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= minVideoMemory;
-    s_isReady = true;
 }
 
 void PostProcManagerShutdown() {
     PostProcRelease();
     s_brightening.reset();
-    s_isReady = s_hasPasses = false;
+    s_hasPasses = false;
 }
-
-bool PostProcManagerIsReady() { return s_isReady; }
 
 void PostProcManagerReset() { s_settings = {}; }
 

@@ -296,7 +296,7 @@ void GmViewSetScreenEffect(u32 preset, f32 intensity) {
         {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFFFC7878},        // light red, slower
     };
     static_assert(std::size(presets) == GM_SCREEN_EFFECT_COUNT);
-    if (!PostProcManagerIsReady() || preset >= GM_SCREEN_EFFECT_COUNT)
+    if (preset >= GM_SCREEN_EFFECT_COUNT)
         return;
     const bool isVisible = intensity > 0;               // also false if the server's value isn't a number
     if (!isVisible)

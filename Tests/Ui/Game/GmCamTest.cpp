@@ -156,6 +156,8 @@ TEST_F(CameraTest, ShowsDeathEffectOnlyWhileFollowedAgentIsDead) {
         bool isDead;
     } cases[] = {
         {"revived by respawning", [&] { kill(OWN), respawn(0); }, false},
+        {"dies and is revived while effects are off",
+         [&] { net.Do(PostProcManagerShutdown), kill(OWN), respawn(0), net.Do(PostProcManagerInit); }, false},
         {"respawned dead", [&] { respawn(COMBAT_DEAD); }, true},
         {"follows an agent that dies", [&] { follow(OTHER), kill(OTHER); }, true},
         {"follows the player again after that", [&] { follow(OTHER), kill(OTHER), follow(OWN); }, false},
