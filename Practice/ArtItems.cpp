@@ -634,7 +634,7 @@ void AddSmallItems(std::vector<ContentFile>& files) {
 }
 
 void AddItems(std::vector<ContentFile>& files) {
-    constexpr u32 upgrade = 19872, staff = 175623;
+    constexpr u32 upgrade = 19872;
     constexpr u32 albumFeather = 281705, albumGem = 281702, albumPouch = 281699, albumCoins = 281696;
     AddDefaultIcons(files);
     AddIcon(files, upgrade, DrawKit);
@@ -642,7 +642,6 @@ void AddItems(std::vector<ContentFile>& files) {
     AddAlbumItem(files, albumGem, DrawGem);
     AddAlbumItem(files, albumPouch, DrawPouch);
     AddAlbumItem(files, albumCoins, DrawCoins);
-    AddIcon(files, staff, DrawStaff);
     AddSmallItems(files);
 }
 

@@ -349,6 +349,7 @@ void AddWeapon(std::vector<ContentFile>& files, u32 id, ObjectModel model) {
 // Adds the weapons and bags that characters carry.
 void AddEquipment(std::vector<ContentFile>& files) {
     constexpr auto sideways = ObjectModel::SIDEWAYS_AXIS;
+    constexpr u32 duellistsStaff = 175623;        // a PvP item that looks like the other staff
     AddWeapon(files, THING_SWORD, MakeSword(36));
     ObjectModel moonlit = MakeSword(36);          // leaves a ribbon in the air
     moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
@@ -356,6 +357,7 @@ void AddEquipment(std::vector<ContentFile>& files) {
     AddWeapon(files, THING_MOONLIT_BLADE, moonlit);
     AddWeapon(files, THING_BOW, MakeBow());
     AddWeapon(files, THING_STAFF, MakeStaff(42, BLUE));
+    files.back().ids.push_back(duellistsStaff);
 
     ObjectModel shield(14, 12);
     shield.MakeDyeable();

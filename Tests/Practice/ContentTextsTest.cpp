@@ -6,8 +6,10 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
+#include "Game/Const/ConstItemPvp.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTime.h"
+#include "Item/ItCli.h"
 #include "Practice/ArtItems.h"
 #include "Practice/Content.h"
 #include "Practice/ContentArchive.h"
@@ -99,8 +101,14 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
 
 TEST(PracticeContent, ItemsHaveModelsAndIcons) {
     const std::vector<ContentFile> files = ContentListFiles(PRACTICE_DATA);
-    for (u32 item : {ITEM_MODEL_SWORD, ITEM_MODEL_BOW, ITEM_MODEL_STAFF, ITEM_MODEL_SHIELD, ITEM_MODEL_MOONLIT,
-                     ITEM_MODEL_BACKPACK, ITEM_MODEL_PRIMER}) {
+    std::vector<u32> items = {ITEM_MODEL_SWORD, ITEM_MODEL_BOW, ITEM_MODEL_STAFF, ITEM_MODEL_SHIELD,
+                              ITEM_MODEL_MOONLIT, ITEM_MODEL_BACKPACK, ITEM_MODEL_PRIMER};
+    for (u32 i = 0; i < PVP_ITEMS; ++i) {
+        const PvpItem& item = ConstItemPvpGetItem(i);
+        if (item.modelFile && !(item.flags & ITEM_COMPOSITE))
+            items.push_back(item.modelFile);
+    }
+    for (u32 item : items) {
         const auto file =
             std::ranges::find_if(files, [&](const ContentFile& f) { return std::ranges::count(f.ids, item); });
         ASSERT_NE(file, files.end()) << item;
