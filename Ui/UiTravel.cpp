@@ -13,6 +13,7 @@
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharData.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
@@ -175,21 +176,26 @@ static void UpdateLocation(CharSummary& summary, u32 map) {
 void UiTravelStoreSummary(u32 map) {
     GcCharacterRecord character;
     GcGetCharacterByName(MsCliGetCharacterName(), &character);
-    std::optional<CharSummary> summary = UiChSummaryDecode(character);
+    const bool isOnAccount = *character.name;
     const bool isPlaying =
         CharacterObject::Find(CharCliGetOwnAgentId()) && MsCliGetMapId() != MAP_NONE && !MsCliIsObserving();
     const bool isValidMap = map <= MAP_NONE;
-    if (!isPlaying || !summary || !isValidMap)
+    if (!isOnAccount || !isPlaying || !isValidMap)
         return;
 
-    CharSummary current = *summary;
+    const std::optional<CharSummary> decoded = UiChSummaryDecode(character);
+    CharSummary summary = decoded.value_or(CharSummary());
+    CharSummary current = summary;
     UpdateCharacter(current);
+    // A summary that is too old to be read is replaced. The appearance counts campaigns from 0.
+    if (!decoded)
+        current.campaign = CharCliUnpackAppearance(CHAR_CAMPAIGN, current.appearance) + 1;
     UpdateLocation(current, map);
 
     // The location changes when the character travels, and while it is in an outpost.
     const bool updatesLocation = map != MAP_NONE || MsCliGetInstanceType() == MS_OUTPOST;
-    const bool hasChanged = UiChSummaryUpdate(*summary, current, updatesLocation);
+    const bool hasChanged = UiChSummaryUpdate(summary, current, updatesLocation);
     // GcCreateCharacter also replaces the summary of a character that exists.
     if (hasChanged)
-        GcCreateCharacter(character.name, character.key, CharSummaryEncode(*summary));
+        GcCreateCharacter(character.name, character.key, CharSummaryEncode(summary));
 }

@@ -1,7 +1,9 @@
 #include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CharData.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstMission.h"
@@ -102,6 +104,30 @@ TEST(CharacterSummary, NamesTheNextMap) {
         GcGetCharacterByName(MsCliGetCharacterName(), &character);
         return UiChSummaryDecode(character)->map == SERVER_CAMP;
     }));
+}
+
+// Until its summary is replaced, the selection only shows the character's name.
+TEST(CharacterSummary, IsReplacedIfTooOldToBeRead) {
+    constexpr u8 oldVersion = 5;
+    constexpr u32 campaign = 2, campaignIndex = campaign - 1;
+    Player player;
+    player.EnterWorld(SERVER_TOWN);
+    player.Receive(MSG_PLAYER, player.Query(MsCliGetPlayerNumber), player.Query(CharCliGetOwnAgentId),
+                   CharCliPackAppearance(CHAR_PROFESSION, 3) | CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex), 0,
+                   0, 0, u"Ada Practice");
+    player.net.Do([] { GcNoteCharacter({.size = 64, .name = u"Ada Practice", .data = {oldVersion}}); });
+    player.Receive(MSG_REQUEST_SUMMARY, SERVER_CAMP, 0, 0);
+    EXPECT_TRUE(player.WaitUntil([] {
+        GcCharacterRecord character;
+        GcGetCharacterByName(u"Ada Practice", &character);
+        const auto summary = UiChSummaryDecode(character);
+        return summary && summary->campaign == campaign && summary->map == SERVER_CAMP && summary->level == 20;
+    }));
+
+    player.TakeAllSent();
+    player.net.Do([] { MsCliSetCharacter({}, u"Somebody Else"); });
+    player.Receive(MSG_REQUEST_SUMMARY, SERVER_CAMP, 0, 0);
+    EXPECT_EQ(player.TakeAllSent(), "") << "would add a character to the account";
 }
 
 TEST(CharacterOrder, RepairsInvalidOrder) {
