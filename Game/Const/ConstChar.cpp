@@ -1,6 +1,8 @@
 #include "Game/Const/ConstChar.h"
 
+#include "Engine/Model/CpsApi.h"
 #include "Game/Client/CharData.h"
+#include "Game/Const/ConstColor.h"
 
 #include <iterator>
 
@@ -14,14 +16,6 @@ u32 GetProfessionIndex(u32 profession) {
     ASSERT(profession >= 1 && profession <= PLAYABLE_PROFESSIONS);
     return profession - 1;
 }
-
-struct AppearanceCounts {
-    u32 field, campaign;
-    u32 counts[PLAYABLE_PROFESSIONS][2];
-};
-constexpr AppearanceCounts APPEARANCE_COUNTS[] = {
-#include "Game/Const/Data/AppearanceCounts.txt"
-};
 
 // Returns the number of a campaign's first option, counted across all campaigns.
 u32 GetFirstOption(u32 field, u32 campaign, u32 profession, u32 sex) {
@@ -94,12 +88,18 @@ bool ConstIsCannonKind(u32 group) { return group == 0x6E6F6E63 || group == 0x6E6
 
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex) {
     ASSERT(field < CHAR_APPEARANCE_FIELDS && campaign < CAMPAIGN_COUNT && sex < 2);
-    const u32 index = GetProfessionIndex(profession);
-    for (const AppearanceCounts& row : APPEARANCE_COUNTS) {
-        if (row.field == field && row.campaign == campaign)
-            return row.counts[index][sex];
+    ASSERT(profession >= 1 && profession <= PLAYABLE_PROFESSIONS);
+    const u32 onlyCampaign = ConstCharGetProfessionChapter(profession);     // counted from 1; 0: all have it
+    if (onlyCampaign && campaign != onlyCampaign - 1)
+        return 0;
+    const auto countComponents = [=](u32 type) { return u32(CompositeGetList(type, campaign, profession).size()); };
+    switch (field) {
+    case CHAR_FACE: return countComponents(sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0);
+    case CHAR_HAIR_STYLE: return countComponents(sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0);
+    case CHAR_HAIR_COLOR: return u32(ConstColorHairGetPalette(campaign, sex, profession).size());
+    case CHAR_SKIN_COLOR: return u32(ConstColorSkinGetPalette(campaign, sex, profession).size());
+    default: return 0;
     }
-    return 0;
 }
 
 u32 ConstCharGetHairStyle(u32 option, u32 campaign, u32 profession, u32 sex) {

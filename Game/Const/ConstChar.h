@@ -18,6 +18,7 @@ bool ConstIsCannonKind(u32 group);                  // `group` is the four-chara
 // Options for hair and skin have two numbers: one within their campaign, and one across all campaigns. Packed
 // appearances contain the second one. `campaign` is 0 to 2.
 struct AppearanceOption { u32 campaign, option; };
+// Returns how many options a campaign offers for a field. It offers none for a profession that it doesn't have.
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex);
 
 // Return the number across all campaigns.

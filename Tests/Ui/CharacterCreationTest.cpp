@@ -137,6 +137,24 @@ TEST(CharacterCreation, KeepsSelectedCampaignIfGameServerAllowsIt) {
     }
 }
 
+// When the player selects another campaign, the character keeps its profession until the server answers, even if the
+// new campaign doesn't have it.
+TEST(CharacterCreation, ShowsCharacterWhoseProfessionIsNotInTheCampaign) {
+    Player player;
+    player.net.Do([] {
+        constexpr u32 profession = 9;
+        constexpr HFrame noFrame = 0;
+        CrContext context(noFrame, false);
+        context.OnProfession(profession);
+        EXPECT_FALSE(context.IsProfessionAllowed(profession));
+        for (const u32 sex : {0, 1}) {
+            const u32 appearance = context.GetAppearanceForSex(sex);
+            EXPECT_EQ(CharCliUnpackAppearance(CHAR_PROFESSION, appearance), profession);
+            EXPECT_EQ(CharCliUnpackAppearance(CHAR_SEX, appearance), sex);
+        }
+    });
+}
+
 // The character is created, but no game server accepts it.
 TEST(CharacterCreation, FailedEntryReturnsToCharacterSelection) {
     constexpr u32 creation = 11, needsMore = 106;

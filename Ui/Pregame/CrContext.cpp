@@ -26,8 +26,13 @@ CrContext::CrContext(HFrame pregame, bool isPvp)
     TextSetGender(m_sex);
     for (u32 campaign = 0; campaign < CR_CAMPAIGN_COUNT; ++campaign)
         for (u32 sex = 0; sex < 2; ++sex)
-            for (u32 profession = 0; profession < PROFESSION_COUNT; ++profession)
-                m_appearances[campaign][sex][profession] = CrLookCreateRandom(campaign, profession, sex);
+            for (u32 profession = 0; profession < PROFESSION_COUNT; ++profession) {
+                // If the campaign doesn't have the profession, use the one that does: after the player has selected
+                // another campaign, the character keeps its profession until the server answers.
+                const u32 onlyCampaign = ConstCharGetProfessionChapter(profession);    // counted from 1; 0: all have it
+                m_appearances[campaign][sex][profession] =
+                    CrLookCreateRandom(onlyCampaign ? onlyCampaign - 1 : campaign, profession, sex);
+            }
     std::ranges::fill(m_slots, Slot{.color = CrGetRandomDye()});
 }
 

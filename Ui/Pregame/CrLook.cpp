@@ -1,6 +1,5 @@
 #include "Ui/Pregame/CrLook.h"
 #include "Base/rtl/Random.h"
-#include "Engine/Model/CpsApi.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstColor.h"
 
@@ -57,18 +56,7 @@ s32 CrLookGetSize(u32 appearance) { return s32(CharCliUnpackAppearance(CHAR_SIZE
 // Returns how many options a field has for this type of character.
 u32 CrLookCountOptions(u32 appearance, CharAppearance field) {
     const CharacterType type(appearance);
-    const auto countComponents = [&](u32 componentType) {
-        return u32(CompositeGetList(componentType, type.campaign, type.profession).size());
-    };
-    if (!type.Exists())
-        return 0;
-    switch (field) {
-    case CHAR_FACE: return countComponents(type.sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0);
-    case CHAR_HAIR_STYLE: return countComponents(type.sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0);
-    case CHAR_HAIR_COLOR: return u32(ConstColorHairGetPalette(type.campaign, type.sex, type.profession).size());
-    case CHAR_SKIN_COLOR: return u32(ConstColorSkinGetPalette(type.campaign, type.sex, type.profession).size());
-    default: return 0;
-    }
+    return type.Exists() ? ConstCharGetAppearanceCount(field, type.campaign, type.profession, type.sex) : 0;
 }
 
 u32 CrLookWithOption(u32 appearance, CharAppearance field, u32 option) {
