@@ -431,6 +431,8 @@ void OnConnected(Server& server, W9xSocketRecord* socket) {
     server.window = INITIAL_WINDOW;
     server.unacknowledged = 0;
     server.receivedMs = server.keptAliveMs = ExeTimeGetMs();
+    // Otherwise, a request waits until the server has acknowledged the previous message, which takes 40 ms.
+    ExeSocketSetNagle(socket, false);
 }
 
 // Makes the next attempt to connect to the server use another port.

@@ -160,6 +160,21 @@ TEST(FcRequest, DownloadsFilesMissingFromArchive) {
     EXPECT_EQ(FcGetClientPort(), port);
 }
 
+TEST(FcRequest, FilesRequestedAloneArriveWithoutDelay) {
+    std::vector<ServerFile> files;
+    for (u32 i = 0; i < 10; ++i)
+        files.push_back({20'001 + i, 30'001 + i, MakeBytes(100)});
+    TestCache cache({.files = files, .listVersion = NEW_LIST});
+    u32 shortestMs = ~0u;                                   // some files take longer on a busy machine
+    for (const ServerFile& file : files) {
+        const u32 startMs = HostClockMs();
+        ASSERT_TRUE(cache.Download({file.fileId}));
+        shortestMs = std::min(shortestMs, HostClockMs() - startMs);
+    }
+    constexpr u32 acknowledgementDelayMs = 40;              // of the operating system
+    EXPECT_LT(shortestMs, acknowledgementDelayMs / 2);
+}
+
 static u64 GetBytesWritten() {
     std::ifstream io("/proc/self/io");
     std::string name;
