@@ -64,11 +64,12 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
 // Called when the server has sent a new entry of the friend or ignore list, or has updated one. If `canRemove` is set,
 // the type FRIEND_ANY means that the entry was removed.
 void OnStatus(const GcFriendNotice& notice, bool canRemove) {
-    const auto& [name, id, type, status, map] = notice;
+    const auto& [name, id, type, status, reportedMap] = notice;
     if (canRemove && type == FRIEND_ANY)
         return Remove(id);
-    if (!id || !*name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN || map >= MAP_COUNT)
-        return GameMsgRefuse(__func__, id, "No such friend, list, status or map");
+    if (!id || !*name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN)
+        return GameMsgRefuse(__func__, id, "No such friend, list or status");
+    const u32 map = reportedMap < MAP_COUNT ? reportedMap : 0;      // newer clients may know more maps
     if (FriendRecord* record = FindById(id)) {
         const u32 previousStatus = record->status;
         record->type = type;

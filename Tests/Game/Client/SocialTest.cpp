@@ -58,6 +58,17 @@ TEST_F(SocialClient, NewFriendsKeepTheirCharacterName) {
     FriendListStop();
 }
 
+TEST_F(SocialClient, ListsFriendsOnUnknownMaps) {
+    FriendListStart();
+    constexpr u32 newMap = 1'000;
+    PostEvent(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, newMap});
+    AdvanceTime(100);
+    const FriendRecord* maud = FriendFindById(7);
+    ASSERT_TRUE(maud);
+    EXPECT_EQ(maud->map, 0u);
+    FriendListStop();
+}
+
 // After the next login, the server may use the same id for somebody else.
 TEST_F(SocialClient, IgnoredPlayersStayIgnoredAfterNextLogin) {
     FriendListStart();
