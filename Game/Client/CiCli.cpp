@@ -74,7 +74,10 @@ CinematicCamera CiCliGetCinematicCamera() {
 
 void CiCliOnNoVotes() { NotifyWindows(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{0, 0}); }
 void CiCliOnShowVotes(u32 isShown) { Context().showsVotes = isShown; }
-void CiCliOnScriptComplete() { BeginCinematic(true); }
+void CiCliOnScriptComplete() {
+    BeginCinematic(true);
+    CiCliRequestSkip();         // the server may wait for the votes of all players
+}
 
 void CiCliOnVotes(u32 votes, u32 players) {
     if (Context().isRunning && Context().showsVotes)

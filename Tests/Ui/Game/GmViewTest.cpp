@@ -540,6 +540,13 @@ TEST_F(GameView, CinematicHidesWindowsAndBlocksKeys) {
     EXPECT_TRUE(WaitUntil([] { return AgGetVelocity(SERVER_PLAYER_AGENT) != Vec2(); })) << "the W key is still down";
 }
 
+// The client can't run a script, so the cinematic ends immediately. The rest of the party may be waiting for the vote.
+TEST_F(GameView, CinematicWithScriptIsSkipped) {
+    EnterWorld();
+    Receive(MSG_CINEMATIC_SCRIPT_END);
+    EXPECT_TRUE(WaitUntilSent(REQUEST_SKIP_CINEMATIC));
+}
+
 TEST_F(GameView, CinematicReplacesAnOpenWorldMap) {
     EnterWorld(SERVER_TOWN);
     const auto getFirstDrawnLine = [this] {
