@@ -257,8 +257,11 @@ public:
         if (Has(CHILD_LOADING))
             Send(CHILD_LOADING, LD_FRAME_CLOSE);
     }
+    // The view waits for the arrival's cinematic, unless that begins before the view exists.
     void OnCinematicBegan() {
-        if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
+        if (!Has(CHILD_VIEW))
+            m_loadFlags &= ~MAP_LOAD_ARRIVAL_CINEMATIC;
+        else if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
             CloseLoadScreen();
     }
     void PreloadIcons(const IdListMsg& skills) { SkImagePreloadIcons(skills.ids); }
