@@ -74,7 +74,7 @@ bool RemoveAnsweredChanges(SkillBar& bar, std::span<const u32> receivedSkills) {
     if (bar.changes.empty())
         return false;
     const auto answered = FindAnsweredChange(bar.changes, receivedSkills);
-    const bool hasNewerChange = answered->skills != GetSkills(bar);
+    const bool hasNewerChange = answered->skills != bar.changes.back().skills;
     bar.changes.erase(bar.changes.begin(), answered + 1);
     return hasNewerChange;
 }
@@ -161,25 +161,24 @@ SkillBar* FindEditableBar(u32 agent) {
 // Messages from the server
 
 // Called with the server's answer to a change. If the player has changed the bar again since, the answer is outdated:
-// sends the current bar again, so that the server answers with that, and returns true.
+// requests the player's latest bar again, so that the server answers with that, and returns true. The displayed bar can
+// be older, because the server also changes single slots.
 static bool ResendNewerBar(SkillBar& bar, std::span<const u32> receivedSkills) {
     const bool isOutdated = RemoveAnsweredChanges(bar, receivedSkills);
     if (!isOutdated || !FindEditableBar(bar.agent))
         return false;
-    CharMsgSend98(bar.agent, GetSkills(bar));
-    CharCliSkillbarRecordChange(bar.agent);
+    const SkillBar::Skills latestSkills = bar.changes.back().skills;    // a copy, because the call adds a change
+    CharCliSkillbarChangeAll(bar.agent, latestSkills);
     return true;
 }
 
-// Replaces a whole bar. If `create` isn't set, this is the server's answer to a change.
+// Replaces a whole bar. If the player has just changed it, this can be the server's answer. Unless `create` is set,
+// agents without a bar don't get one, and skills that were already in the bar keep their recharge and adrenaline.
 void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const u32> copies, u32 create) {
-    const bool isAnswer = !create;
     SkillBar* bar = FindBar(agent);
-    if (isAnswer) {
-        const bool isOutdated = !bar || ResendNewerBar(*bar, skills);
-        if (isOutdated)
-            return;
-    }
+    const bool isIgnored = bar ? ResendNewerBar(*bar, skills) : !create;
+    if (isIgnored)
+        return;
     if (!bar)
         bar = &CharCliContext::Get().skillBars.Insert({.agent = agent});
     SkillBar oldBar = *bar;
@@ -189,8 +188,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
     for (u32 i = 0; i < std::min(skills.size(), copies.size()); ++i) {
         if (skills[i] == 0 || !CheckSkill(__func__, skills[i]))
             continue;
-        // A skill that was already in the bar keeps its recharge and adrenaline.
-        const SkillSlot* oldSlot = isAnswer ? FindSlot(&oldBar, skills[i], copies[i]) : nullptr;
+        const SkillSlot* oldSlot = create ? nullptr : FindSlot(&oldBar, skills[i], copies[i]);
         bar->slots[i] = oldSlot ? *oldSlot : SkillSlot{.skill = skills[i], .copy = copies[i]};
         if (MsCliGetInstanceType() == MS_COMBAT)
             PreloadEffects(skills[i]);

@@ -342,6 +342,49 @@ TEST(SkillBar, ChangesRightAfterLoadingBuildAreKept) {
     }
 }
 
+// When the profession changes, a server may replace the whole skill bar, or empty single slots. A slow server does so
+// after the player has made other changes.
+TEST(SkillBar, ChangesSurviveLateAnswerToNewProfession) {
+    using SendBar = void (*)(ServerLink& link);
+    constexpr SendBar replaceBar = [](ServerLink& link) {
+        constexpr u32 copies[SKILLBAR_SLOTS] = {}, create = 1;
+        const std::span<const u32> bar = link.world.Build().bar;
+        link.Send(MSG_SKILL_BAR, PLAYER_AGENT, bar.size(), bar.data(), std::size(copies), copies, create);
+    };
+    constexpr SendBar emptySlots = [](ServerLink& link) {
+        for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
+            link.Send(MSG_SKILL_IN_SLOT, PLAYER_AGENT, slot, 0, 0);
+    };
+    constexpr auto loadBuild = [] {
+        CharCliSkillbarChangeAll(PLAYER_AGENT, std::array<u32, SKILLBAR_SLOTS>{REST, GLOW});
+    };
+    constexpr auto removeFirstSkill = [] { CharCliSkillbarChangeSlot(PLAYER_AGENT, 0, 0, 0); };
+    const struct { const char* name; SendBar sendBar; void (*change)(); SkillPlayer::Bar bar; } cases[] = {
+        {"load a build, new bar", replaceBar, loadBuild, {REST, GLOW}},
+        {"load a build, empty slots", emptySlots, loadBuild, {REST, GLOW}},
+        {"remove a skill, new bar", replaceBar, removeFirstSkill, {0, GLOW}},
+    };
+    std::atomic<SendBar> sendBar = nullptr;
+    const auto answer = [&](ServerLink& link, const u32* record) {
+        const bool isNewProfession = link.Kind() == ServerKind::Game && record[0] == REQUEST_SET_SECONDARY_PROFESSION;
+        if (isNewProfession)
+            sendBar.load()(link);
+        return isNewProfession;
+    };
+    SkillPlayer player(SERVER_TOWN, {.lagMs = 600, .answer = answer});
+    constexpr u32 tactics = 3;
+    for (const auto& testCase : cases) {
+        player.net.Do([&] {
+            sendBar = testCase.sendBar;
+            CharCliSendRequest71(PLAYER_AGENT, tactics);
+            testCase.change();
+        });
+        player.AdvanceTime(2000);
+        EXPECT_EQ(player.GetBuild().bar, testCase.bar) << testCase.name;
+        EXPECT_EQ(player.GetSkills(), testCase.bar) << testCase.name;
+    }
+}
+
 TEST(SkillBar, RejectedChangeIsUndoneDespiteUnansweredRequest) {
     std::atomic<bool> isSilent = false;
     SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
