@@ -13,8 +13,8 @@ enum FcMessage : u8 {
     FC_IGNORED_1 = 1,       // server: has no effect; at least 8 bytes with the header
     FC_VERSIONS = 2,        // server: FcVersionsMessage
     FC_REQUEST = 3,         // client: up to 16 pairs: a version, and the one that it may be sent as a patch of, or 0
-    FC_FILE = 5,            // server: FcFileMessage, followed by the first bytes of the file
-    FC_DATA = 6,            // server: more bytes of the file
+    FC_FILE = 5,            // server: FcFileMessage, announces a file; its bytes follow in FC_DATA messages
+    FC_DATA = 6,            // server: the next bytes of the file
     FC_ACKNOWLEDGE = 7,     // client: u32 bytes received since the last acknowledgement
     FC_KEEP_ALIVE = 8,      // client
     FC_IGNORED_9 = 9,       // server: has no effect
