@@ -4,6 +4,7 @@
 #include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -215,7 +216,8 @@ TEST_F(AgentTest, StopsAtTheContactDistance) {
         AdvanceTime(12'000);
         // Contacts are checked only every 64 ms.
         EXPECT_NEAR(2000 - AgGetPosition(1).x, c.distance, 7) << c.name;
-        EXPECT_EQ(TakeNotices(), c.notice) << c.name;
+        // After that, the client copy may still walk to the position of its server copy, and arrive again.
+        EXPECT_THAT(TakeNotices(), testing::StartsWith(c.notice)) << c.name;
         server.Send(MSG_AGENT_EVENT, 0u, 0u);           // removes all agents
         AdvanceTime(50);
         ASSERT_FALSE(AgExists(1) || AgExists(2));
@@ -241,10 +243,11 @@ TEST_F(AgentTest, StopsShortOfTheAgentItFollows) {
     AddAgent(1, 1000, 1000);
     AddAgent(2, 1500, 1000);
     SendWalk(1, 1500, 1000, 2);
-    AgTick(200);
+    AgTick(400);
+    constexpr f32 contactDistance = 76, tolerance = 7;      // contacts are checked only every 64 ms
     for (u32 i = 0; i < 100; ++i) {
         AdvanceTime(50);
-        EXPECT_GT(AgGetPosition(2).x - AgGetPosition(1).x, 74);
+        EXPECT_GT(AgGetPosition(2).x - AgGetPosition(1).x, contactDistance - tolerance);
     }
 }
 
