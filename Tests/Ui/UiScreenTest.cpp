@@ -1,5 +1,6 @@
 #include "Ui/UiScreen.h"
 #include "Base/Platform/Param.h"
+#include "Game/Client/CommCli.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
@@ -42,10 +43,17 @@ TEST(UiScreen, ScreenshotsAreNumberedConsecutively) {
 TEST(UiScreen, ChatNamesSavedFile) {
     Player player;
     player.EnterWorld();
-    for (const char* extension : {"jpg", "bmp"}) {
-        player.net.Do([=] { ParamSetFlag(ParamBmp, extension[0] == 'b'); });
+    // The chat can break a long path anywhere, so read its log instead of what is drawn.
+    const auto isInChat = [&](const std::string& text) {
+        for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
+            if (player.DecodeText(line->text.c_str()).ends_with(text))
+                return true;
+        return false;
+    };
+    for (const char* file : {"tv001.jpg", "tv002.bmp"}) {
+        player.net.Do([=] { ParamSetFlag(ParamBmp, std::string_view(file).ends_with("bmp")); });
         player.PressKey(EvtKeyPrintScreen);
-        EXPECT_TRUE(player.WaitForText(std::string(".") + extension)) << GetDrawing();
+        EXPECT_TRUE(player.WaitUntil([&] { return isInChat(std::string("/Screens/") + file); })) << file;
     }
     player.net.Do([] { ParamSetFlag(ParamBmp, false); });
 }
