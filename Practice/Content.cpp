@@ -29,7 +29,7 @@
 
 namespace {
 
-constexpr u32 NEWS = 10, LICENCE = 144741;
+constexpr u32 NEWS = 10, LICENCE = 144741, LICENCE_FRENCH = 151419, LICENCE_SPANISH = 156337;
 
 std::vector<u8> ReadFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -267,7 +267,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     const std::vector<u8> capitals = ReadFile(fontFolder + "52-0.glyphs");
     files.push_back({{UI_FILE_LOGO}, ArtDrawLogo(512, 128, "TOLVANE", capitals)});
     files.push_back({{NEWS}, ReadFile(dataFolder + "/News.ini")});
-    files.push_back({{LICENCE}, ReadFile(dataFolder + "/Licence.txt")});
+    files.push_back({{LICENCE, LICENCE_FRENCH, LICENCE_SPANISH}, ReadFile(dataFolder + "/Licence.txt")});
     return files;
 }
 

@@ -8,6 +8,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
 
 #include <atomic>
@@ -61,6 +62,20 @@ TEST(LoginScreen, EveryLoginResultLeadsToExpectedScreen) {
         })) << player.GetScreen() << "\n" << player.net.Log() << GetDrawing();
         EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.WaitForText("\"Forgotten password\""));
     }
+}
+
+TEST(LoginScreen, LicenceCanBeAcceptedInEveryLanguage) {
+    Player player;
+    player.TypeLogin(u"licence@practice");
+    ASSERT_TRUE(player.WaitForText("\"Accept\""));
+    for (const u32 language : {TextFrench, TextSpanish}) {          // all others use the English file
+        player.net.Do([=] { UiLanguageSet(language, UI_LANGUAGE_TEXT); });
+        player.AdvanceTime(1200);                    // a question that has just appeared can't be answered
+        EXPECT_TRUE(IsDrawn("They come with")) << language;
+    }
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
+    player.net.Do([] { UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT); });
 }
 
 TEST(LoginScreen, SecondEnterDoesNotConfirmNewPrompt) {
