@@ -86,6 +86,26 @@ TEST(Options, EnterOpensChatDespiteQuestionToLogOut) {
     EXPECT_TRUE(IsDrawn(question));
 }
 
+TEST(Options, LogOutKeyBringsItsQuestionToTheFront) {
+    const std::string question = "\"Do you want to log out?\"";
+    Player player;
+    player.EnterWorld();
+    player.PressKey(Player::LOG_OUT_KEY);
+    ASSERT_TRUE(player.WaitForText(question));
+    player.PressKey(Player::OPTIONS_KEY);
+    ASSERT_TRUE(player.WaitForText("\"Sound\""));
+    const auto isInFront = [&] {
+        const std::string drawing = GetDrawing();
+        return drawing.find(question, drawing.find("\"Sound\"")) != drawing.npos;
+    };
+    EXPECT_FALSE(isInFront());
+    player.PressKey(Player::LOG_OUT_KEY);
+    EXPECT_TRUE(player.WaitUntil(isInFront)) << GetDrawing();
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"Hello");
+    EXPECT_TRUE(player.WaitForText("\"Hello\"")) << GetDrawing();
+}
+
 TEST(Options, WindowRemembersSizeAndHasMinimumSize) {
     Player player;
     const auto getWindowRect = [&] {

@@ -196,12 +196,15 @@ bool CanAskToLeave(UiScreenKind screen) {
     }
 }
 
-// Asks whether to leave. In the game, "Yes" leads to the login screen, and another button to the character selection.
+// Asks whether to leave, or brings the open question to the front. In the game, "Yes" leads to the login screen, and
+// another button to the character selection.
 void AskToLeave(HFrame root) {
     enum : u32 { TEXT_REALLY_LEAVE = 1145, TEXT_TO_CHARACTERS = 58772 };
     const UiScreenKind screen = UiApiGetScreenKind();
-    if (!CanAskToLeave(screen) || FrameGetChild(root, CHILD_LEAVE))
+    if (!CanAskToLeave(screen))
         return;
+    if (const HFrame openBox = FrameGetChild(root, CHILD_LEAVE))
+        return FrameActivate(openBox);
     const char16_t* question = TextEncodeId(TEXT_REALLY_LEAVE);
     if (screen != UI_SCREEN_GAME) {
         UiAsk(root, CHILD_LEAVE, question, UI_ASK_YES_NO);
