@@ -133,18 +133,15 @@ public:
 
 class FolderStep final : public Step {
 public:
-    // `mayRemove`: whether uninstalling removes the folder, as long as it is empty then.
-    FolderStep(u16string folder, bool mayRemove) : m_folder(std::move(folder)), m_mayRemove(mayRemove) {}
+    // `ownLevels`: how many folders uninstalling may remove if they are empty then: this one, its parent and so on.
+    FolderStep(u16string folder, u32 ownLevels) : m_folder(std::move(folder)), m_ownLevels(ownLevels) {}
     bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWithParents, &m_created) == OsPathOk; }
     void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWithParents, m_created); }
-    void Remove() override {
-        if (m_mayRemove)
-            OsRemoveDirectoryPath(m_folder.c_str(), 0, 1);
-    }
+    void Remove() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWithParents, m_ownLevels); }
 
 private:
     u16string m_folder;
-    bool m_mayRemove;
+    u32 m_ownLevels;
     u32 m_created = 0;
 };
 
@@ -250,9 +247,10 @@ void AddLinks(Plan& plan, const u16string& program) {
         {u"\\SupportTasks\\0", GetText(supportNameText), GetText(supportAddressText)},
         {u"\\SupportTasks\\1", GetText(pageNameText), GetText(pageAddressText)},
     };
+    constexpr u32 ownLevels = 4;                // such as Tolvane\shell\PlayTasks\0
     for (const auto& link : links) {
         const u16string path = folder + u16string(link.folder);
-        plan.push_back(std::make_unique<FolderStep>(path, true));
+        plan.push_back(std::make_unique<FolderStep>(path, ownLevels));
         plan.back()->isOptional = true;         // as the link is
         plan.push_back(std::make_unique<LinkStep>(path + u"\\" + link.name + u".desktop", link.target));
     }
@@ -265,7 +263,7 @@ Plan CreatePlan(const char16_t* program, const void* image, u32 size) {
     OsGetExePath(runningProgram, OsPathMax);
     const u16string uninstallKey = ProductKey(UNINSTALL_KEY, ProductGetName());
     Plan plan;
-    plan.push_back(std::make_unique<FolderStep>(folder, WasCreatedByInstallation(folder)));
+    plan.push_back(std::make_unique<FolderStep>(folder, WasCreatedByInstallation(folder) ? 1 : 0));
     AddSetting(plan, RecordKey(), u"Path", program);
     if (HostFileInfo info; !HostPathGetInfo(folder, info))
         AddSetting(plan, RecordKey(), CREATED_FOLDER, folder);

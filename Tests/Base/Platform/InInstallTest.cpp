@@ -140,6 +140,26 @@ TEST(InInstall, UninstallingRemovesFolderOnlyIfInstallationCreatedIt) {
     }
 }
 
+TEST(InInstall, UninstallingRemovesOnlyEmptyDataFolders) {
+    const struct { const char *playersFile, *removedFolder; } cases[] = {
+        {"applications/other.desktop", "Tolvane"},
+        {"Tolvane/Screens/tv001.jpg", "Tolvane/shell"},
+        {"Tolvane/shell/PlayTasks/notes", "Tolvane/shell/SupportTasks"},
+    };
+    for (const auto& c : cases) {
+        const TestFolder folder;
+        // Keep the settings in another folder, so that "Tolvane" can become empty.
+        setenv("XDG_CONFIG_HOME", (folder.native + "/config").c_str(), 1);
+        folder.Write(c.playersFile, "");
+        EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv")), 1u);
+        EXPECT_NE(WaitForStart(folder, "games/Tv"), "");
+        EXPECT_TRUE(folder.Has("Tolvane/shell/SupportTasks/1/Page.desktop"));
+        EXPECT_EQ(RunTask("Uninstall", folder.Path(u"games\\Tv")), 1u);
+        EXPECT_FALSE(folder.Has(c.removedFolder)) << c.removedFolder;
+        EXPECT_TRUE(folder.Has(c.playersFile)) << c.playersFile;
+    }
+}
+
 TEST(InInstall, SetupCanStartWhileUninstallMessageIsOpen) {
     const TestFolder folder;
     folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"\\\\old\"\n");
