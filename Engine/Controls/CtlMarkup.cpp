@@ -1,7 +1,6 @@
 #include "Engine/Controls/CtlMarkup.h"
 
 #include "Base/rtl/Str.h"
-#include "Engine/Frame/FrText.h"
 
 #include <algorithm>
 
@@ -37,7 +36,7 @@ GrColor ParseColor(u16string_view value) {
 class Parser {
 public:
     // Divides the text at its tags. A "<" that doesn't begin a tag is plain text.
-    std::vector<CtlMarkupBlock> Parse(u16string_view text) {
+    CtlMarkup Parse(u16string_view text) {
         while (!text.empty()) {
             const size_t plainLength = std::min(text.find(u'<'), text.size());
             AddText(text.substr(0, plainLength));
@@ -62,7 +61,7 @@ public:
                 ApplyTag(tag);
             }
         }
-        return std::move(m_blocks);
+        return std::move(m_markup);
     }
 
 private:
@@ -105,46 +104,33 @@ private:
         } else if (IsSameText(name, u"p")) {
             AddText(u"\n\n");
         } else if (name.starts_with(u'/')) {
-            if (TextStyleFind(u16string(name.substr(1)).c_str()) == m_style)
-                SetStyle(-1);
+            if (!m_styles.empty() && m_styles.back() == TextStyleFind(u16string(name.substr(1)).c_str()))
+                m_styles.pop_back();
         } else if (const s32 style = TextStyleFind(u16string(name).c_str()); style >= 0) {
-            SetStyle(style);
+            m_styles.push_back(style);
         }
     }
 
-    // Text in another style begins on a new line, even if there is no line break.
-    void SetStyle(s32 style) {
-        if (style == m_style)
-            return;
-        m_style = style;
-        if (!m_blocks.empty() && m_blocks.back().text.ends_with(u'\n'))
-            m_blocks.back().text.pop_back();
-        m_isNewBlock = true;
-    }
-
-    // Adds text in the current style, colour and link. A new block begins on a new line, so it needs no line break.
+    // Adds text in the current style, colour and link.
     void AddText(u16string_view text) {
-        if (m_isNewBlock && !m_blocks.empty() && text.starts_with(u'\n'))
-            text.remove_prefix(1);
         if (text.empty())
             return;
-        if (m_isNewBlock)
-            m_blocks.push_back({m_style, {}, {}});
-        m_isNewBlock = false;
-        CtlMarkupBlock& block = m_blocks.back();
+        const s32 style = m_styles.empty() ? FrameOwnStyle : m_styles.back();
         GrColor color = 0;
         if (m_isLink)
             color = m_linkColor;
         else if (!m_colors.empty())
             color = m_colors.back();
-        block.runs.push_back({block.text.size(), text.size(), color, m_isLink, m_link});
-        block.text += text;
+        m_markup.runs.push_back({m_markup.text.size(), text.size(), style, color, m_isLink, m_link});
+        m_markup.text += text;
+        if (m_markup.styles.empty() || m_markup.styles.back().style != style)
+            m_markup.styles.push_back({0, style});
+        m_markup.styles.back().length += text.size();
     }
 
-    std::vector<CtlMarkupBlock> m_blocks;
-    std::vector<GrColor>        m_colors;
-    s32     m_style = -1;
-    bool    m_isNewBlock = true;
+    CtlMarkup            m_markup;
+    std::vector<GrColor> m_colors;
+    std::vector<s32>     m_styles;
     bool    m_isLink = false;
     u32     m_link = 0;
     GrColor m_linkColor = 0;
@@ -152,4 +138,4 @@ private:
 
 } // namespace
 
-std::vector<CtlMarkupBlock> CtlMarkupParse(u16string_view text) { return Parser().Parse(text); }
+CtlMarkup CtlMarkupParse(u16string_view text) { return Parser().Parse(text); }

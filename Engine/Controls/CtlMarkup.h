@@ -1,22 +1,22 @@
 #pragma once
-#include "Engine/Graphics/GrTypes.h"
+#include "Engine/Frame/FrText.h"
 
 #include <string>
 #include <string_view>
 #include <vector>
 
-// A part of a block's text that has one colour, or is part of one link.
+// A part of a text that has one style and colour, or is part of one link.
 struct CtlMarkupRun {
-    size_t  start, length;                      // in the text of the block
+    size_t  start, length;                      // in the text without markup
+    s32     style = FrameOwnStyle;
     GrColor color = 0;                          // 0: the default colour
     bool    isLink = false;
     u32     link = 0;
 };
-// Lines in one text style.
-struct CtlMarkupBlock {
-    s32                       style;            // -1: the frame's style
-    std::u16string            text;
-    std::vector<CtlMarkupRun> runs;
+struct CtlMarkup {
+    std::u16string             text;            // without markup
+    std::vector<CtlMarkupRun>  runs;
+    std::vector<FrameTextPart> styles;          // divides the text where its style changes
 };
 // Parses the markup that CtlTextMl.h describes.
-std::vector<CtlMarkupBlock> CtlMarkupParse(std::u16string_view text);
+CtlMarkup CtlMarkupParse(std::u16string_view text);

@@ -129,7 +129,7 @@ public:
         case CTL_TEXT_ML_GET_LINK_TEXT:
             CtlAnswerText(a.Ref<CtlTextMlLinkText>().text, GetLinkText(a.Ref<CtlTextMlLinkText>().id));
             return 0;
-        case CTL_TEXT_ML_GET: CtlAnswerText(a, GetPlainText()); return 0;
+        case CTL_TEXT_ML_GET: CtlAnswerText(a, m_markup.text); return 0;
         case CTL_TEXT_ML_GET_ENCODED: return CtlAnswer(b, reinterpret_cast<intptr_t>(m_caption.Encoded().c_str()));
         case CTL_TEXT_ML_SET_LINK_COLOR: m_linkColor = a.Ref<GrColor>(); UpdateLayout(); return 0;
         case CTL_TEXT_ML_SET_LINK_EFFECTS: m_linkEffects = a.U32(); UpdateLayout(); return 0;
@@ -138,7 +138,7 @@ public:
         case CTL_TEXT_ML_SET_REWRITE: m_isRewritable = bool(a); return 0;
         case CTL_TEXT_ML_SET_EFFECTS: m_effects = a.U32(); UpdateLayout(); return 0;
         case CTL_TEXT_ML_SET:
-            m_blocks.clear();
+            m_markup = {};
             m_caption.Set(m_frame, a.Ptr<char16_t>());
             UpdateLayout();
             return 0;
@@ -163,7 +163,7 @@ private:
                 return;
             text.assign(buffer.begin(), std::ranges::find(buffer, u'\0'));
         }
-        m_blocks = CtlMarkupParse(text);
+        m_markup = CtlMarkupParse(text);
         UpdateLayout();
         if (m_style & CTL_TEXT_ML_REPORT_LINKS)
             ReportLinks();
@@ -173,10 +173,8 @@ private:
 
     template <typename Visit>
     void ForEachRun(const Visit& visit) const {
-        for (const CtlMarkupBlock& block : m_blocks) {
-            for (const CtlMarkupRun& run : block.runs)
-                visit(run, u16string_view(block.text).substr(std::min(run.start, block.text.size()), run.length));
-        }
+        for (const CtlMarkupRun& run : m_markup.runs)
+            visit(run, u16string_view(m_markup.text).substr(run.start, run.length));
     }
 
     u16string GetLinkText(u32 id) const {
@@ -185,13 +183,6 @@ private:
             if (run.isLink && run.link == id)
                 text += runText;
         });
-        return text;
-    }
-
-    u16string GetPlainText() const {
-        u16string text;
-        for (const CtlMarkupBlock& block : m_blocks)
-            text += (text.empty() ? u"" : u"\n") + block.text;
         return text;
     }
 
@@ -226,64 +217,51 @@ private:
         return alignment;
     }
 
-    struct BlockLayout {
+    // Lays out the text and splits its lines into pieces. `size` receives the size of the text. y is 0 at the top of the
+    // text and negative below it.
+    std::vector<Piece> Arrange(f32 width, FrameSize& size) const {
         std::vector<FrameTextLine> lines;
         FrameRect bounds;
-    };
-    // Divides a block into lines, of which the first one begins at `top`.
-    BlockLayout LayoutBlock(const CtlMarkupBlock& block, f32 top, f32 width) const {
-        BlockLayout layout;
         FrameTextOut out;
-        out.lines = &layout.lines;
-        out.bounds = &layout.bounds;
+        out.lines = &lines;
+        out.bounds = &bounds;
         FrameTextParams params;
-        params.text = block.text.c_str();
-        params.rect = {0, top - UNLIMITED, width, top};
+        params.text = m_markup.text.c_str();
+        params.rect = {0, -UNLIMITED, width, 0};
         params.flags = GetAlignment();
-        params.style = block.style;
         params.effects = m_effects;
         params.out = &out;
+        params.parts = m_markup.styles;
         FrameLayoutText(m_frame, params);
-        return layout;
-    }
 
-    // Lays out the blocks below each other and splits their lines into pieces. `size` receives the size of the text. y
-    // is 0 at the top of the text and negative below it.
-    std::vector<Piece> Arrange(f32 width, FrameSize& size) const {
         std::vector<Piece> pieces;
-        f32 top = 0;
-        size = {};
-        for (const CtlMarkupBlock& block : m_blocks) {
-            const BlockLayout layout = LayoutBlock(block, top, width);
-            if (layout.lines.empty())
-                continue;
-            for (const FrameTextLine& line : layout.lines)
-                SplitLine(block, line, pieces);
-            const f32 bottom = layout.lines.back().rect.bottom;
-            size = {std::max(size.width, layout.bounds.Width()), -bottom};
-            top = bottom - LINE_GAP * FrameGetPixelSize();
-        }
+        for (const FrameTextLine& line : lines)
+            SplitLine(line, pieces);
+        size = lines.empty() ? FrameSize{} : FrameSize{bounds.Width(), -lines.back().rect.bottom};
         return pieces;
     }
 
-    // Divides a line into pieces: the parts of the markup's runs that are on this line.
-    void SplitLine(const CtlMarkupBlock& block, const FrameTextLine& line, std::vector<Piece>& pieces) const {
-        const size_t lineStart = size_t(line.text - block.text.c_str());
+    // Divides a line into pieces: the parts of the markup's runs that are on this line. Their fonts can have different
+    // heights, but all pieces have the same lower edge.
+    void SplitLine(const FrameTextLine& line, std::vector<Piece>& pieces) const {
+        const size_t lineStart = size_t(line.text - m_markup.text.c_str());
         const size_t lineEnd = lineStart + line.drawn;
         f32 x = line.rect.left;
-        for (const CtlMarkupRun& run : block.runs) {
+        for (const CtlMarkupRun& run : m_markup.runs) {
             const size_t pieceStart = std::max(lineStart, run.start);
             const size_t pieceEnd = std::min(lineEnd, run.start + run.length);
             if (pieceStart >= pieceEnd)
                 continue;
             const bool isLink = run.isLink && !(m_style & CTL_TEXT_ML_REPORT_LINKS);
             const u32 effects = isLink ? m_linkEffects : m_effects;
-            const u16string text = block.text.substr(pieceStart, pieceEnd - pieceStart);
-            const f32 width = CtlTextWidth(m_frame, text, block.style, effects);
+            const u16string text = m_markup.text.substr(pieceStart, pieceEnd - pieceStart);
+            const f32 width = CtlTextWidth(m_frame, text, run.style, effects);
+            const f32 height =
+                run.style == FrameOwnStyle ? FrameGetFontHeight(m_frame) : FrameGetFontIdHeight(u32(run.style));
             const GrColor defaultColor = isLink ? m_linkColor : m_color;
             const GrColor color = run.color ? run.color : defaultColor;
-            pieces.push_back(
-                {text, {x, line.rect.bottom, x + width, line.rect.top}, block.style, color, effects, isLink, run.link});
+            const FrameRect rect = {x, line.rect.bottom, x + width, line.rect.bottom + height};
+            pieces.push_back({text, rect, run.style, color, effects, isLink, run.link});
             x += width;
         }
     }
@@ -319,13 +297,11 @@ private:
         }
     }
 
-    static constexpr f32 LINE_GAP = 2;
-
     HFrame     m_frame;
     u32        m_style;
     CtlCaption m_caption;
-    std::vector<CtlMarkupBlock> m_blocks;
-    std::vector<Piece>          m_pieces;
+    CtlMarkup  m_markup;
+    std::vector<Piece> m_pieces;
     f32        m_top = 0;                       // y of the first line's upper edge
     GrColor    m_color = 0, m_linkColor = 0xFFFFEAB8, m_hoverColor = 0xFFFFF5DF;
     u32        m_effects = 0, m_linkEffects = 0;

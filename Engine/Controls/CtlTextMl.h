@@ -11,7 +11,7 @@
 //     <a=12>...</a>         a link with that number
 //     <quote=5>             the next 5 characters are plain text; without a number, all that follow
 //     <p>                   a new paragraph
-//     <Header1>...</Header1>    lines in the text style of that name
+//     <Emphasis>...</Emphasis>    the text style of that name. May be nested
 //
 // Unknown tags are ignored. A "<" that doesn't begin a tag is displayed. Style: the vertical alignment and
 // CTL_TEXT_RIGHT of CtlText.h, and the bits below.

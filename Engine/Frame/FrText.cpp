@@ -52,8 +52,8 @@ struct Font {
     }
 };
 
-Font GetFont(const CFrame& frame, const FrameTextParams& params) {
-    const TextStyle& style = TextStyleGet(params.style < 0 ? frame.textStyle : u32(params.style));
+Font GetFont(const CFrame& frame, const FrameTextParams& params, s32 styleId) {
+    const TextStyle& style = TextStyleGet(styleId < 0 ? frame.textStyle : u32(styleId));
     Font font;
     HGrFont handle;
     FontGet(style.fontId, &handle, &font.height, &font.effects);
@@ -73,12 +73,59 @@ Font GetFont(const CFrame& frame, const FrameTextParams& params) {
     return font;
 }
 
+u32 TextLength(const char16_t* text, u32 limit) {
+    u32 length = 0;
+    while (length < limit && text[length])
+        ++length;
+    return length;
+}
+
+// The font of a part of the text.
+struct PartFont {
+    Font font;
+    const char16_t* end;                    // of the part
+};
+
+// Returns the fonts of all parts, in the order of the text. A text in one style is a single part.
+std::vector<PartFont> GetFonts(const CFrame& frame, const FrameTextParams& params) {
+    std::vector<PartFont> fonts;
+    if (params.parts.empty())
+        fonts.push_back({GetFont(frame, params, params.style), params.text + TextLength(params.text, params.count)});
+    const char16_t* end = params.text;
+    for (const FrameTextPart& part : params.parts) {
+        end += part.length;
+        fonts.push_back({GetFont(frame, params, part.style), end});
+    }
+    return fonts;
+}
+
 struct Line {
     const char16_t* text;
     u32 drawn;                              // number of characters
     u32 consumed;                           // including the space or line feed at the end, which isn't drawn
-    f32 width;
+    f32 width, height;
 };
+
+// Returns how many of the characters fit into the width, and sets the size of the line to that of these characters.
+u32 MeasureLine(const std::vector<PartFont>& fonts, u32 count, f32 availableWidth, Line& line) {
+    const char16_t* position = line.text;
+    const char16_t* const end = position + count;
+    line.width = line.height = 0;
+    for (const auto& [font, partEnd] : fonts) {
+        if (partEnd <= position)
+            continue;
+        const u32 partCount = u32(std::min(partEnd, end) - position);
+        f32 width;
+        const u32 fitting = font.Measure(position, partCount, availableWidth - line.width, width);
+        line.width += width;
+        if (fitting > 0 || position == line.text)       // an empty line is as high as the font at its start
+            line.height = std::max(line.height, font.height);
+        position += fitting;
+        if (fitting < partCount || position == end)
+            break;
+    }
+    return u32(position - line.text);
+}
 
 struct LineBreak {
     const char16_t* end;                    // of the characters that are drawn
@@ -115,16 +162,17 @@ LineBreak ChooseLineBreak(const char16_t* text, u32 fitting, u32 remaining, bool
 }
 
 // Removes one line from the text. `indent` is where it begins.
-Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width, f32 indent, bool singleLine) {
-    Line line{text, 0, 0, 0};
-    const u32 fitting = font.Measure(text, remaining, width - indent, line.width);
+Line TakeLine(const std::vector<PartFont>& fonts, const char16_t*& text, u32& remaining, f32 width, f32 indent,
+              bool singleLine) {
+    Line line{text, 0, 0, 0, 0};
+    const u32 fitting = MeasureLine(fonts, remaining, width - indent, line);
     const LineBreak lineBreak =
         singleLine ? LineBreak{text + fitting, text + fitting} : ChooseLineBreak(text, fitting, remaining, indent > 0);
     line.drawn = u32(lineBreak.end - text);
     line.consumed = u32(lineBreak.nextLine - text);
     const bool isShortened = line.drawn != fitting;     // the end of the line has moved to the next one
     if (isShortened)
-        font.Measure(text, line.drawn, width, line.width);
+        MeasureLine(fonts, line.drawn, width, line);
     remaining -= line.consumed;
     text = lineBreak.nextLine;
     return line;
@@ -139,13 +187,6 @@ u32 MaxLines(u32 flags, f32 height, f32 lineHeight) {
     if (height > unlimited)
         return 1000;
     return std::max(u32(std::lround((height + LINE_GAP) / (lineHeight + LINE_GAP))), 1u);
-}
-
-u32 TextLength(const char16_t* text, u32 limit) {
-    u32 length = 0;
-    while (length < limit && text[length])
-        ++length;
-    return length;
 }
 
 // Returns the lower edge of the first line.
@@ -167,15 +208,15 @@ f32 GetLineX(u32 flags, const FrameRect& rect, f32 lineWidth) {
 }
 
 // Divides a string into lines, and stops after `maxLines`. The result is valid until the next call.
-const std::vector<Line>& DivideText(const Font& font, const FrameTextParams& params, f32 width, u32 maxLines,
-                                    f32 firstIndent) {
+const std::vector<Line>& DivideText(const std::vector<PartFont>& fonts, const FrameTextParams& params, f32 width,
+                                    u32 maxLines, f32 firstIndent) {
     static std::vector<Line> lines;         // static to reuse its memory
     lines.clear();
     const char16_t* text = params.text;
-    u32 remaining = TextLength(text, params.count);
+    u32 remaining = u32(fonts.back().end - text);
     while (remaining && lines.size() < maxLines) {
         const f32 indent = lines.empty() ? firstIndent : 0;
-        lines.push_back(TakeLine(font, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
+        lines.push_back(TakeLine(fonts, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
     }
     return lines;
 }
@@ -185,10 +226,10 @@ const std::vector<Line>& DivideText(const Font& font, const FrameTextParams& par
 // the end of the last line.
 void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTextParams& params, const FrameRect& rect,
                 FrameTextOut& out) {
-    const f32 pixel = FrameGetPixelSize(), lineDistance = LINE_GAP * pixel + font.height;
+    const f32 pixel = FrameGetPixelSize();
     FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};     // the lines extend this empty rectangle
     Vec2 pen = out.pen ? *out.pen : Vec2{};
-    f32 y = GetFirstLineY(params.flags, rect, font.height, f32(lines.size()));
+    f32 y = GetFirstLineY(params.flags, rect, lines.front().height, f32(lines.size()));
     for (const Line& line : lines) {
         const bool isFirst = &line == &lines.front();
         f32 x = GetLineX(params.flags, rect, line.width);
@@ -198,11 +239,14 @@ void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTex
             bounds.left = x;
             x += params.flags & FRAME_TEXT_CENTRE ? pen.x / 2 : pen.x;
         }
-        if (!isFirst)
+        if (!isFirst) {
+            const f32 lineDistance = LINE_GAP * pixel + line.height;
             pen.y -= lineDistance;
+            y -= lineDistance;
+        }
         pen.x = x + line.width - rect.left;
         const Vec2 position{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
-        const FrameRect box{position.x, position.y, position.x + line.width, position.y + font.height};
+        const FrameRect box{position.x, position.y, position.x + line.width, position.y + line.height};
         bounds = {std::min(bounds.left, box.left), std::min(bounds.bottom, box.bottom),
                   std::max(bounds.right, box.right), std::max(bounds.top, box.top)};
         if (out.lines)
@@ -212,7 +256,6 @@ void PlaceLines(const Font& font, const std::vector<Line>& lines, const FrameTex
                                                       {position.x, position.y, 0},
                                                       {box.left, box.bottom, box.right, box.top}, font.color,
                                                       font.effects));
-        y -= lineDistance;
     }
     if (out.pen)
         *out.pen = pen;
@@ -230,6 +273,7 @@ static void SetResultsForEmptyText(const FrameRect& rect, FrameTextOut& out) {
 // Divides a string into lines and places them in the rectangle. Adds a model for each line if the caller needs models.
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
+    ASSERT(params.parts.empty() || !params.models);
     FrameTextOut unusedResults;
     FrameTextOut& out = params.out ? *params.out : unusedResults;
     FrameRect rect = params.rect;
@@ -241,12 +285,13 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
         SetResultsForEmptyText(rect, out);
         return;
     }
-    const Font font = GetFont(frame, params);
+    const std::vector<PartFont> fonts = GetFonts(frame, params);
+    const Font& font = fonts.front().font;
     const f32 width = std::max(rect.Width(), 0.0f);
     // If the width is negative, nothing fits, so only one line is laid out.
     const f32 height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
     const u32 maxLines = MaxLines(params.flags, height, font.height);       // at least 1
-    const std::vector<Line>& lines = DivideText(font, params, width, maxLines, start.x);
+    const std::vector<Line>& lines = DivideText(fonts, params, width, maxLines, start.x);
     if (out.consumed)
         *out.consumed = u32(lines.back().text + lines.back().consumed - params.text);
     PlaceLines(font, lines, params, rect, out);

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
+#include <span>
 #include <vector>
 
 // Fonts, text styles, and text layout in frames.
@@ -50,6 +51,11 @@ struct FrameTextOut {
     Vec2* pen = nullptr;                    // in: where the text begins; out: where it ended
 };
 constexpr s32 FrameOwnStyle = -1;
+// A part of a text that has several styles.
+struct FrameTextPart {
+    size_t length;
+    s32    style;
+};
 struct FrameTextParams {
     const char16_t* text = nullptr;
     u32 count = 0xFFFFFFFF;
@@ -60,6 +66,9 @@ struct FrameTextParams {
     GrColor color = 0;                      // if alpha is 0, the style's colour is used
     FrameTextOut* out = nullptr;
     std::vector<HGrModel>* models = nullptr;    // one for each line
+    // All parts of a text that has several styles. `style` is then ignored, and each line is as high as its largest
+    // font. Such a text can only be measured, and is aligned to the top.
+    std::span<const FrameTextPart> parts;
 };
 void FrameLayoutText(HFrame frame, const FrameTextParams& params);
 FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, s32 style,

@@ -96,9 +96,7 @@ void WriteDump() {
 }
 
 void OnDumpLineDecoded(void* parameter, const char16_t* text) {
-    auto& line = *static_cast<Dump::Line*>(parameter);
-    for (const CtlMarkupBlock& block : CtlMarkupParse(text))
-        line.text += block.text;
+    static_cast<Dump::Line*>(parameter)->text = CtlMarkupParse(text).text;
     if (--s_dump.pendingCount == 0)
         WriteDump();
 }

@@ -42,6 +42,49 @@ TEST_F(CtlTextMlTest, ParsesMarkup) {
     }
 }
 
+// The recorder's characters are half as wide as their font is high. Lines are 2 apart.
+TEST_F(CtlTextMlTest, WordsInOtherStylesStayOnTheirLine) {
+    stage.Do([] {
+        for (const u32 font : {0, 1})
+            FontRegister(0, 0, font, 0, {0, font ? 20u : 14u}, 0, nullptr, nullptr);
+        TextStyleRegister(0, 0, 0, {255, 255, 255, 255}, u"Body");
+        TextStyleRegister(1, 1, 0, {255, 255, 255, 255}, u"Title");
+    });
+    constexpr u32 centred = CTL_TEXT_ML_CENTRE;
+    const struct {
+        const char16_t* markup;
+        u32 style;
+        f32 width;
+        std::vector<std::string> drawn;
+        f32 height;
+    } cases[] = {
+        {u"Press <Title>W</Title> to walk",
+         0, 400,
+         {"0 80 42 94 \"Press \"", "42 80 52 100 \"W\"", "52 80 108 94 \" to walk\""},
+         20},
+        {u"go <title>up there</title> now",
+         0, 60,
+         {"0 80 21 94 \"go \"", "21 80 41 100 \"up\"", "0 58 50 78 \"there\"", "0 42 21 56 \"now\""},
+         58},
+        {u"ab <title>cd</title>. e", 0, 44, {"0 86 14 100 \"ab\"", "0 64 20 84 \"cd\"", "20 64 41 78 \". e\""}, 36},
+        {u"a<title>b</title>", CTL_TEXT_RIGHT, 100, {"83 80 90 94 \"a\"", "90 80 100 100 \"b\""}, 20},
+        {u"a<title>b</title>a", centred, 100, {"38 80 45 94 \"a\"", "45 80 55 100 \"b\"", "55 80 62 94 \"a\""}, 20},
+        {u"<title>a<body>b</body>c</title>\n\nd",
+         0, 100,
+         {"0 80 10 100 \"a\"", "10 80 17 94 \"b\"", "17 80 27 100 \"c\"", "0 48 7 62 \"d\""},
+         52},
+    };
+    for (const auto& c : cases) {
+        const HFrame text = Create(1, CtlTextMlProc, c.style, {0, 0}, {c.width, 100}, TextEncodePlain(c.markup));
+        for (const std::string& piece : c.drawn)
+            EXPECT_TRUE(IsDrawn(piece)) << piece << "\n" << GetDrawing();
+        stage.Do([&] {
+            EXPECT_EQ(FrameGetDesiredSize(text, {c.width, 0}).height, c.height);
+            FrameDestroy(text);
+        });
+    }
+}
+
 // The recorder's characters are 7 wide, and its lines are 16 apart. Notifications: 7 a link was clicked (its number),
 // 9 the text is displayed.
 TEST_F(CtlTextMlTest, LinksAreClickableOnEachLine) {
