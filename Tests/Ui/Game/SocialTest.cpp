@@ -178,6 +178,12 @@ TEST_F(SocialWindows, ChatDuringTravelIsShownAfterwards) {
     EXPECT_TRUE(WaitForText("Wait for me!"));
 }
 
+TEST_F(SocialWindows, MarkupInAdviceIsPlainText) {
+    EnterWorld(SERVER_TOWN);
+    net.Do([] { CommCliPostText(CHAT_ADVICE, TextEncodePlain(u"Rest <b>now</b>")); });
+    EXPECT_TRUE(WaitForText("\"Rest <b>now</b>\"")) << GetDrawing();
+}
+
 TEST_F(SocialWindows, EmotesAcceptOnlyDigits) {
     constexpr u32 emoteProperty = 26, usualValue = 3;
     const std::pair<const char16_t*, u32> cases[] = {
@@ -243,13 +249,13 @@ TEST_F(SocialWindows, ListingsAreShownAndInvitationsAccepted) {
     Receive(MSG_LISTING, 7, 1, 2, hardMode, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
     Receive(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
     OpenWindow(GM_WINDOW_PARTY_SEARCH);
-    EXPECT_TRUE(WaitForText("A <b>wolf"));
-    EXPECT_TRUE(WaitForText("(hard)")) << GetDrawing();
-    EXPECT_FALSE(IsDrawn("<c=#")) << GetDrawing();
+    EXPECT_TRUE(WaitForText("\"A <b>wolf\"")) << GetDrawing();
+    EXPECT_TRUE(WaitForText("\"(hard)\"")) << GetDrawing();
     SaveScreenshot("PartySearch");
     const Vec2 row = FindText("A <b>wolf");
     net.Window().Move(row.x, row.y);
     EXPECT_TRUE(WaitForText("3 of 4, with 1 hero\""));
+    EXPECT_FALSE(IsDrawn("<quote")) << GetDrawing();
     Click("\"Accept\"");
     EXPECT_TRUE(WaitUntilSent(REQUEST_ACCEPT_PARTY_INVITATION));
 }

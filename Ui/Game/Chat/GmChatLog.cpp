@@ -116,7 +116,7 @@ public:
         constexpr u32 quoteTag = 57736;
         const char16_t* text = PrGetFlag(PrFlagChatTimeStamps) ? FormatTimeStamp() : TextEncodeId(UI_TEXT_EMPTY);
         if (m_line.channel == CHAT_ADVICE)          // these lines come without the tag, which Rewrite needs
-            text = TextAppendIdArgs(text, quoteTag, {{TextStr1, u"<quote>"}});
+            text = TextAppendId(text, quoteTag);
         CtlTextMlSetText(Child(TEXT), TextConcat(text, m_line.text.c_str()));
     }
     void OnChildNotify(const FrameNotify& notify) override {

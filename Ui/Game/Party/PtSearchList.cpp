@@ -127,10 +127,9 @@ struct ListingTexts {
         enum : u32 { BRIEF = 57736, FULL = 57775, OWN_HARD = 64898, ALSO_HARD = 64057, HARD = 64056 };
         std::u16string description = listing.description;
         CtFilterText(description.data(), PrGetChatFilterLevel());
-        const std::u16string quoted = CtlTextMlQuote(description);
         const char16_t* text = TextEncodeId(UI_TEXT_EMPTY);
         if (!description.empty())
-            text = TextEncodeIdArgs(isDetailed ? FULL : BRIEF, {{TextStr1, quoted.c_str()}});
+            text = TextEncodeIdArgs(isDetailed ? FULL : BRIEF, {{TextStr1, description.c_str()}});
         if (!(listing.flags & PARTY_SEARCH_HARD_MODE))
             return text;
 
