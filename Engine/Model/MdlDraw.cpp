@@ -293,7 +293,7 @@ void CModel::ShowWhenReady() {
         SetAlpha(targetAlpha);
 }
 
-// Sets the world stack to the matrix for a child, which is attached to a location of this model.
+// Sets the world stack to the matrix for an attached model: that of its location, with the attached model's scale.
 static void LoadChildMatrix(const CModel& child) {
     GrTransLoadModelTransform(child.renderModel.get(), 0);      // stored by PoseLocation
     if (child.scale != 1)

@@ -178,8 +178,8 @@ void CSndScript::PlayMusic(const std::u16string& name) {
         m_music = SndMusicPlay(name.c_str(), m_record);
 }
 
-// Plays the file whose name is on the stack, with the settings that the script has made. The next sound starts without
-// them.
+// Plays the file whose name is on the stack, with the settings that the script has made. Most of them apply only to
+// this sound.
 void CSndScript::Play() {
     const std::u16string name = GetName(u32(Pop()));
     if ((m_record.flags & SND_CHANNEL_MASK) == SND_MUSIC) {
