@@ -59,7 +59,8 @@ public:
             On<&CGame::OnMapEntering>(UI_MSG_MAP_ENTERING), On<&CGame::OnMapLoad>(UI_MSG_MAP_LOAD),
             On<&CGame::PreloadIcons>(UI_MSG_MAP_SKILL_ICONS),
             On<&CGame::OnWorldReady>(UI_MSG_AGENT_INIT_REPORTING, UI_MSG_FOCUS_POINT_CHANGED),
-            On<&CGame::OnCinematicBegan>(UI_MSG_CINEMATIC_BEGAN), On<&CGame::StoreSummary>(UI_MSG_SUMMARY_REQUESTED),
+            On<&CGame::OnCinematicBegan>(UI_MSG_CINEMATIC_BEGAN), On<&CGame::OnCinematicEnded>(UI_MSG_CINEMATIC_ENDED),
+            On<&CGame::StoreSummary>(UI_MSG_SUMMARY_REQUESTED),
             On<&CGame::OnLeaveRequest>(UI_MSG_LEAVE_TO_LOGIN), On<&CGame::OnLeftGame>(UI_MSG_LEFT_GAME),
             On<&CGame::OnCreationReady>(UI_MSG_CREATION_READY),
         };
@@ -249,6 +250,9 @@ public:
             FrameSetTimer(frame, 0, cinematicTimeout);
         else
             CloseLoadScreen();
+        // If a cinematic began before the view existed, report it again, so that the view shows it.
+        if (CiCliIsCinematicRunning())
+            NotifyWindows(UI_MSG_CINEMATIC_BEGAN, 0);
         IndicatorSetDownloadAllowed(true);
         UiTravelRememberDistrict();
     }
@@ -257,12 +261,14 @@ public:
         if (Has(CHILD_LOADING))
             Send(CHILD_LOADING, LD_FRAME_CLOSE);
     }
-    // The view waits for the arrival's cinematic, unless that begins before the view exists.
     void OnCinematicBegan() {
+        if (Has(CHILD_VIEW) && m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
+            CloseLoadScreen();
+    }
+    // The view waits for the arrival's cinematic, unless that ends before the view exists.
+    void OnCinematicEnded() {
         if (!Has(CHILD_VIEW))
             m_loadFlags &= ~MAP_LOAD_ARRIVAL_CINEMATIC;
-        else if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
-            CloseLoadScreen();
     }
     void PreloadIcons(const IdListMsg& skills) { SkImagePreloadIcons(skills.ids); }
     void StoreSummary(const SummaryRequestedMsg& request) { UiTravelStoreSummary(request.map); }

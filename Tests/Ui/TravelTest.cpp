@@ -287,22 +287,32 @@ TEST_F(Travel, MissingCinematicEndsLoadingAfterTimeout) {
 }
 
 TEST(ArrivalCinematic, CanBeginBeforePlayersCharacterArrives) {
-    std::atomic<bool> hasCinematic = false;
+    std::atomic<bool> hasCinematic = false, isShort = false;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                      if (hasCinematic && link.Kind() == ServerKind::Game && record[0] == REQUEST_MAP_LOADED)
+                      if (hasCinematic && link.Kind() == ServerKind::Game && record[0] == REQUEST_MAP_LOADED) {
                           link.Send(MSG_CINEMATIC_STARTED, 0);
+                          if (isShort)
+                              link.Send(MSG_CINEMATIC_ENDED);
+                      }
                       return false;
                   }});
     player.EnterWorld(SERVER_TOWN);
     hasCinematic = true;
-    player.net.ClearLog();
-    player.Receive(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
-    ASSERT_TRUE(player.WaitForLog("game < 141"));
-    ASSERT_TRUE(player.WaitForWorld()) << GetDrawing();
-    player.Receive(MSG_CINEMATIC_ENDED);
-    player.AdvanceTime(2000);                       // the load screen fades out
-    const std::vector<u32> frame = StageSaveNextFrame(player.net.Window(), "AfterEarlyCinematic");
-    EXPECT_LT(std::ranges::count(frame, 0xFF000000), 20'000) << "the world is black";
+    for (bool endsBeforeArrival : {false, true}) {
+        isShort = endsBeforeArrival;
+        player.net.ClearLog();
+        player.Receive(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
+        ASSERT_TRUE(player.WaitForLog("game < 141"));
+        ASSERT_TRUE(player.WaitForWorld()) << GetDrawing();
+        if (!endsBeforeArrival) {
+            EXPECT_TRUE(player.WaitForText("Please wait"));
+            player.Receive(MSG_CINEMATIC_ENDED);
+        }
+        player.AdvanceTime(2000);                   // the load screen fades out
+        EXPECT_TRUE(IsDrawn("Press Enter to talk")) << GetDrawing();
+        const std::vector<u32> frame = StageSaveNextFrame(player.net.Window(), "AfterEarlyCinematic");
+        EXPECT_LT(std::ranges::count(frame, 0xFF000000), 20'000) << "the world is black";
+    }
 }
 
 TEST(SlowTravel, OrdersAfterDepartureAreIgnored) {
