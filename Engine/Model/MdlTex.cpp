@@ -138,6 +138,8 @@ struct Layers {
         u32 usedSets = 0;                         // one bit for each
         s32 highestSet = -1;
         for (u32 i = 0; i < count; ++i) {
+            if (flags[i] & GR_LAYER_COLOR_ONLY)
+                continue;                         // has no texture
             if (texArrays[i] >= 0)
                 usedSets |= 1u << texArrays[i];
             highestSet = std::max(highestSet, texArrays[i]);
@@ -362,6 +364,8 @@ private:
         const std::optional<u32> commonLightCount = GetCommonLightCount(layers);
         for (u32 i = commonLightCount ? 0 : 1; i < layers.count; ++i)
             layers.flags[i] &= ~LAYER_LIT;
+        if (!layers.IsValid())
+            return nullptr;                       // without its light, a layer that has no texture is empty
         return BuildPass(layers, commonLightCount.value_or(0), flags, sortOrder);
     }
 

@@ -976,6 +976,26 @@ TEST_F(ModelScene, LayeredMaterialsFadeEvenly) {
     }
 }
 
+// A layer without a texture can multiply the other layers by the light. Not all such materials can fade, but they must
+// stay visible.
+TEST_F(ModelScene, TranslucentModelsCanHaveLayersWithoutTexture) {
+    const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_BOTH).geometry;
+    MdlStage light = geometry->stages.at(0), brighterTexture = light, textureWithSecondSet = light;
+    light.flags |= GR_LAYER_COLOR_ONLY;
+    brighterTexture.op = GR_BLEND_MODULATE_2X;
+    textureWithSecondSet.op = GR_BLEND_MODULATE;
+    textureWithSecondSet.texArray = 1;
+    geometry->materials.at(0).stageCount = 2;
+    for (const MdlStage& texture : {brighterTexture, textureWithSecondSet}) {
+        geometry->stages = {light, texture};
+        const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_NO_IMPOSTOR));
+        ModelSetAlpha(stone.get(), 128);
+        Show(stone.get(), 0, "Layer-Without-Texture");
+        EXPECT_TRUE(IsDrawnAt(0, -0.2f)) << "texture coordinate set " << texture.texArray;
+        MdlMaterialCacheFlush();
+    }
+}
+
 // Characters have a ring under their feet, which must also be complete on a bridge of many small triangles.
 TEST_F(ModelScene, SurfaceGeosetHasAllTrianglesInRadius) {
     constexpr u32 side = 40;
