@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_PLAYER_AGENT, INVENTORY = SERVER_INVENTORY, EQUIPMENT = 1;
+constexpr u32 EQUIPMENT = 1;                    // the bag with the outfit
 constexpr u32 CLOTH = 1;                        // the dye material of all pieces
 constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item id is the profession times this, plus the slot
 
@@ -30,7 +30,7 @@ u32 GetItemId(u32 profession, u32 slot) { return profession ? profession * ITEMS
 void RemovePiece(ServerLink& link, u32 profession, u32 slot) {
     const u32 item = GetItemId(profession, slot);
     link.Send(MSG_ITEM_REPLACED, item, 0);
-    link.Send(MSG_ITEM_LEFT_INVENTORY, INVENTORY, item);
+    link.Send(MSG_ITEM_LEFT_INVENTORY, SERVER_INVENTORY, item);
     link.Send(MSG_ITEM_REMOVED, item);
 }
 
@@ -47,7 +47,7 @@ void ReplaceOutfit(ServerLink& link, u32 previousProfession, u32 profession) {
         const u32 model = CharacterGetArmor(profession, piece.part);
         link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, color, ITEM_NO_RECIPE, profession, flags,
                   value);
-        link.Send(MSG_ITEM_ADDED, INVENTORY, item, EQUIPMENT, piece.slot);
+        link.Send(MSG_ITEM_ADDED, SERVER_INVENTORY, item, EQUIPMENT, piece.slot);
         outfit.push_back({model, color, CLOTH});
     }
 }
@@ -65,7 +65,7 @@ void SetProfession(ServerLink& link, u32 campaign, u32 profession) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
         ReplaceOutfit(link, previousProfession, profession);
     }
-    link.Send(MSG_PROFESSIONS, AGENT, GetProfession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, SERVER_PLAYER_AGENT, GetProfession(draft), 0, 0);
 }
 
 // Dyes a piece of the outfit. The client waits for an answer, so it gets one even if there is no such piece.
@@ -76,7 +76,7 @@ void DyePiece(ServerLink& link, u32 slot, u32 color) {
             draft.items[i].color = color;
             return link.Send(MSG_ITEM_DYE, GetItemId(GetProfession(draft), slot), color);
         }
-    link.Send(MSG_PROFESSIONS, AGENT, GetProfession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, SERVER_PLAYER_AGENT, GetProfession(draft), 0, 0);
 }
 
 void CreateCharacter(ServerLink& link, const char16_t* name, u32 appearance) {
@@ -95,11 +95,11 @@ void CreateCharacter(ServerLink& link, const char16_t* name, u32 appearance) {
 void ServerCreationOnConnected(ServerLink& link) {
     constexpr u32 map = 0, outpost = 0, equipmentType = 2;
     link.world.draft = {};
-    link.Send(MSG_INSTANCE, PLAYER, map, outpost, 0, 0, 0);
-    link.Send(MSG_PLAYER_NAME, PLAYER, u"");
-    link.Send(MSG_PLAYER, PLAYER, AGENT, 0, 0, 0, 0, u"");
-    link.Send(MSG_OWN_INVENTORY, INVENTORY);
-    link.Send(MSG_BAG, INVENTORY, equipmentType, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
+    link.Send(MSG_INSTANCE, SERVER_PLAYER, map, outpost, 0, 0, 0);
+    link.Send(MSG_PLAYER_NAME, SERVER_PLAYER, u"");
+    link.Send(MSG_PLAYER, SERVER_PLAYER, SERVER_PLAYER_AGENT, 0, 0, 0, 0, u"");
+    link.Send(MSG_OWN_INVENTORY, SERVER_INVENTORY);
+    link.Send(MSG_BAG, SERVER_INVENTORY, equipmentType, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
     link.Send(MSG_CREATION_READY);
 }
 
