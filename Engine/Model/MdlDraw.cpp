@@ -302,7 +302,8 @@ static void LoadChildMatrix(const CModel& child) {
 
 // Sets the child's first transform slot, which is the space in which an effect's particles move. Usually, this is the
 // location of the effect. Flags in its file select the parent's position or matrix instead, but new particles still
-// start at the location. If the effect's bones move vertices, Pose replaces the slot with the first one's matrix.
+// start at the location. If any of the effect's bones move vertices, Pose replaces this slot with the matrix of the
+// first of them.
 void CModel::SetParticleSpace(const CModel& child) {
     const u32 kindFlags = child.definition->file->kindFlags;
     if (!(kindFlags & (MDL_KIND_AT_PARENT | MDL_KIND_WITH_PARENT)))

@@ -147,7 +147,7 @@ private:
             CommCliPostText(CHAT_NOTICE, TextEncodeId(TEXT_BONUS_REACHED));
     }
 
-    // Plays the animation in place of the last one. If its file is missing, this is done when it has been downloaded.
+    // Stops the previous animation and plays this one. If its file is missing, it plays when the file has arrived.
     void Play(Animation animation) {
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
@@ -259,7 +259,7 @@ private:
     HandlePtr<HGrLightZone> m_zone;
     HandlePtr<HGrLight>     m_light;
     HandlePtr<HModel>       m_model;
-    Animation    m_missingAnimation;            // has file 0 unless its file is being downloaded
+    Animation    m_missingAnimation;            // plays when its file has arrived; file 0: none
     MissingFiles m_missing{[this](u32) { Play(m_missingAnimation); }};
 };
 
