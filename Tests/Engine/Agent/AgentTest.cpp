@@ -216,7 +216,7 @@ TEST_F(AgentTest, StopsAtTheContactDistance) {
         AdvanceTime(12'000);
         // Contacts are checked only every 64 ms.
         EXPECT_NEAR(2000 - AgGetPosition(1).x, c.distance, 7) << c.name;
-        // After that, the client copy may still walk to the position of its server copy, and arrive again.
+        // More notices can follow: the client copy may still walk to the position of its server copy, and arrive again.
         EXPECT_THAT(TakeNotices(), testing::StartsWith(c.notice)) << c.name;
         server.Send(MSG_AGENT_EVENT, 0u, 0u);           // removes all agents
         AdvanceTime(50);

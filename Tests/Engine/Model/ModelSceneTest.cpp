@@ -312,7 +312,7 @@ TEST_F(ModelScene, ParticlesStartAtLocationButMayMoveWithParent) {
     // The position of the particles' space, and the direction of its y axis.
     const Vec3 forward = {1, 0, 0};
     const struct { u32 kindFlags; Vec3 origin, yAxis; } cases[] = {
-        {0, {0, 0, -30}, forward}, {0x40, {}, {0, 1, 0}}, {0x80, {}, forward}};
+        {0, {0, 0, -30}, forward}, {MDL_KIND_AT_PARENT, {}, {0, 1, 0}}, {MDL_KIND_WITH_PARENT, {}, forward}};
     for (const auto& c : cases) {
         file->kindFlags = c.kindFlags;
         const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {}, MODEL_NO_IMPOSTOR)),

@@ -104,11 +104,13 @@ protected:
     void AddLoot(Vec2 position) {
         RunOnServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, position, 0); });
     }
+    // Leaves out the map's other agents, such as the merchant.
     std::vector<u32> CollectAgents(u32 mask) {
         std::vector<u32> agents;
         net.Do([&] { AgentViewCollectAgents(mask, agents); });
         std::erase_if(agents, [](u32 agent) {
-            return agent != OWN && agent > FOE && (agent < NEAR_FOE || agent > LOOT);
+            const bool isUsedInTests = agent == OWN || agent <= FOE || (agent >= NEAR_FOE && agent <= LOOT);
+            return !isUsedInTests;
         });
         return agents;
     }
