@@ -66,8 +66,8 @@ struct FrameTextParams {
     GrColor color = 0;                      // if alpha is 0, the style's colour is used
     FrameTextOut* out = nullptr;
     std::vector<HGrModel>* models = nullptr;    // one for each line
-    // All parts of a text that has several styles. `style` is then ignored, and each line is as high as its largest
-    // font. Such a text can only be measured, and is aligned to the top.
+    // The parts of a text that has several styles. `style` and `count` are then ignored, and each line is as high as
+    // its largest font. Such a text must be aligned to the top, and `models` must be null.
     std::span<const FrameTextPart> parts;
 };
 void FrameLayoutText(HFrame frame, const FrameTextParams& params);
