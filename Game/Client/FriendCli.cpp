@@ -69,7 +69,8 @@ void OnStatus(const GcFriendNotice& notice, bool canRemove) {
         return Remove(id);
     if (!id || !*name || !IsStoredOnServer(type) || status > FRIEND_UNSEEN)
         return GameMsgRefuse(__func__, id, "No such friend, list or status");
-    const u32 map = reportedMap < MAP_COUNT ? reportedMap : 0;      // newer clients may know more maps
+    // A friend with a newer client can be on a map that this client doesn't know.
+    const u32 map = reportedMap < MAP_COUNT ? reportedMap : 0;
     if (FriendRecord* record = FindById(id)) {
         const u32 previousStatus = record->status;
         record->type = type;

@@ -148,6 +148,7 @@ private:
     }
 
     // Stops the previous animation and plays this one. If its file is missing, it plays when the file has arrived.
+    // `animation` is a copy, because it can come from m_missingAnimation, which this function clears.
     void Play(Animation animation) {
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
